@@ -123,7 +123,7 @@ test("who writes beside what is printed is told", () => {
   const { lines } = change(
     workbook,
     { op: "set", sheet: "明细", cell: "A3", value: "华南" },
-    { op: "set", sheet: "明细", cell: "A5", value: "备注" },
+    { op: "set", sheet: "明细", cell: "A6", value: "备注" },
     { op: "set", sheet: "汇总", cell: "A9", value: "备注" },
   );
   expect(lines.map((line) => line.includes("只打印 A1:B4"))).toEqual([false, true, false]);

@@ -49,7 +49,8 @@ export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Ta
   return { sheet, header: row, columns, first, last };
 }
 
-function isBelowData(texts: readonly string[]): boolean {
+/** Whether a row with these texts is no record, but a total or a note. They are without blanks. */
+export function isBelowData(texts: readonly string[]): boolean {
   const filled = texts.filter(Boolean);
   const isNote = texts.length > 2 && filled.length <= texts.length / 2 && filled.every((text) => NOTE.test(text));
   return isNote || filled.some((text) => TOTAL.test(text));

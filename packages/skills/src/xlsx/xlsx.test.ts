@@ -338,6 +338,34 @@ test("what is merged over several rows holds for each of them, but an amount cou
   expect(lines[1]).toContain(told);
 });
 
+test("what a merged cell covers can't be written, and records below a table are told what leaves them out", () => {
+  const rows = [
+    ["日期", "备注", null, "金额"],
+    ["2026-01-05", "甲", null, 1],
+    ["2026-01-06", "乙", null, 2],
+  ];
+  const workbook = new Workbook(change(blankWorkbook(), { op: "addSheet", name: "表", rows }).saved);
+  const merged = workbook.sheet("表").framePart("mergeCells");
+  merged.appendChild(create(workbook.root, "x:mergeCell", { ref: "B2:C3" }));
+  const set = (cell: string, value: string | number | (string | number | null)[][]): WorkbookOperation => ({
+    op: "set",
+    sheet: "表",
+    cell,
+    value,
+  });
+  expect(() => changeWorkbook(workbook, [set("C3", "丙")])).toThrow(
+    "C3 被合并单元格 B2:C3 盖住，写了也看不见。看得见的是 B2（现在是“甲”）",
+  );
+  const lines = changeWorkbook(workbook, [
+    { op: "addSheet", name: "月报", rows: [["=SUM(表!D2:D3)", "=SUM(表!D:D)", "=表!D3"]] },
+    set("E2", [["=D2"], ["=SUM(D$2:D3)"]]),
+    set("A4", [["2026-01-07", "丙", null, 3]]),
+    set("A5", [["合计", null, null, "=SUM(D2:D4)"]]),
+  ]);
+  expect(lines[2]).toBe("写入 表!A4:D4。注意：月报!A1 引用的区域只到第 3 行，不含新写的行");
+  expect(lines[3]).toBe("写入 表!A5:D5");
+});
+
 test("letters that Python has written as numbers are letters everywhere", () => {
   const parts = unzipSync(foreignWorkbook());
   const sheet = Buffer.from(parts["xl/worksheets/sheet1.xml"]!).toString();

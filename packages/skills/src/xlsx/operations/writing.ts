@@ -1,7 +1,7 @@
 // Puts what an agent has written into cells, and says what it may have meant otherwise.
 import { isDateFormat, isTimeFormat } from "@velmora/shared/utils/workbook-formats.ts";
 import { Problem } from "../../shared/commands.ts";
-import { type Area, cellName } from "../addresses.ts";
+import { type Area, cellName, readArea } from "../addresses.ts";
 import type { Sheet } from "../sheet.ts";
 import { isCutNumber, percentFormat, readMoment, readNumber, readTime } from "../values.ts";
 import type { Workbook } from "../workbook.ts";
@@ -47,7 +47,7 @@ function isShown(value: number, isTime: boolean, format: string): boolean {
   return isTimeFormat(format) ? isTime || !Number.isInteger(value) : !isTime;
 }
 
-/** Passes over what is null. */
+/** Passes over what is null, and what a merged cell says already. */
 export function putAll(
   editing: Editing,
   sheet: Sheet,
@@ -56,11 +56,41 @@ export function putAll(
   rows: readonly (readonly Scalar[])[],
   lookOf: (column: number) => number | undefined = () => undefined,
 ): Area {
+  const covered = findCovered(editing.workbook, sheet, top, left, rows);
   for (const [index, row] of rows.entries()) {
     for (const [at, value] of row.entries())
-      if (value !== null) put(editing, sheet, top + index, left + at, value, lookOf(left + at));
+      if (value !== null && !covered.has(cellName(top + index, left + at)))
+        put(editing, sheet, top + index, left + at, value, lookOf(left + at));
   }
   return areaFrom(top, left, rows);
+}
+
+/** Cells below a merged one. What stands there can't be seen, but sums would count it. */
+function findCovered(
+  workbook: Workbook,
+  sheet: Sheet,
+  top: number,
+  left: number,
+  rows: readonly (readonly Scalar[])[],
+): Set<string> {
+  const covered = new Set<string>();
+  const written = areaFrom(top, left, rows);
+  for (const name of sheet.mergedAreas()) {
+    const merged = readArea(name, 1);
+    const seen = rows[merged.top - top]?.[merged.left - left] ?? workbook.text(sheet.cell(merged.top, merged.left));
+    for (let row = Math.max(merged.top, top); row <= Math.min(merged.bottom, written.bottom); row++)
+      for (let column = Math.max(merged.left, left); column <= Math.min(merged.right, written.right); column++) {
+        const given = rows[row - top]![column - left] ?? "";
+        if (row === merged.top && column === merged.left) continue;
+        covered.add(cellName(row, column));
+        if (given === "" || String(given) === String(seen)) continue;
+        const first = cellName(merged.top, merged.left);
+        throw new Problem(
+          `${cellName(row, column)} 被合并单元格 ${name} 盖住，写了也看不见。看得见的是 ${first}（${seen === "" ? "空着" : `现在是“${seen}”`}）。`,
+        );
+      }
+  }
+  return covered;
 }
 
 export function areaFrom(top: number, left: number, rows: readonly (readonly unknown[])[]): Area {
