@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { fitRequest } from "./fit-request.ts";
 import { describeModel } from "./model-catalog.ts";
-import { offeredModel } from "./model-offer.ts";
+import { type OfferedModel, offeredModel } from "./model-offer.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 import { type ModelFamily, refusalOf } from "./provider-rules.ts";
 import { mendToolSchema } from "./tool-schemas.ts";
@@ -19,19 +19,22 @@ const BAD_SCHEMA = {
     pair: { type: "array", items: [{ type: "string" }, { type: "number" }] },
     parent: { $ref: "#/definitions/node" },
     lost: { $ref: "https://elsewhere.example/schema.json", description: 7 },
+    code: { type: "string", pattern: "\\d+", maxLength: 5000 },
+    free: true,
   },
   definitions: { node: { type: "object", properties: { parent: { $ref: "#/definitions/node" } } } },
   additionalProperties: false,
 };
 
-test.each<[ModelFamily, ModelProtocol, dialect: string, id: string]>([
+test.each<[ModelFamily, ModelProtocol, dialect: string | undefined, id: string]>([
   ["gpt", "openai-responses", "openai", "gpt-6.2-sol"],
   ["claude", "anthropic", "anthropic", "claude-opus-5-5"],
   ["kimi", "openai", "moonshotai-cn", "kimi-k3"],
   ["gemini", "openai", "google", "gemini-3.8-flash"],
+  ["local", "openai", undefined, "mistral-small:24b"],
+  ["local", "anthropic", undefined, "claude-opus-5-5"],
 ])("the schema of any tool passes with %s", (family, protocol, dialect, id) => {
-  const place = { protocol, dialect, id, baseUrl: "http://localhost" };
-  const model = offeredModel({ id, protocol }, describeModel(place));
+  const model = served({ protocol, dialect, id });
   const tool = {
     name: "mcp__shop__find",
     description: "",
@@ -45,6 +48,51 @@ test.each<[ModelFamily, ModelProtocol, dialect: string, id: string]>([
   const judge = (asked: object) => refusalOf(family, { protocol, body: asked, headers: {} })?.status;
   expect(judge(body)).toBe(400);
   expect(judge(fitRequest(model, body, () => undefined))).toBeUndefined();
+});
+
+function served({ protocol, dialect, id }: { protocol: ModelProtocol; dialect?: string; id: string }): OfferedModel {
+  const place = { protocol, dialect, id, baseUrl: "http://localhost", apiKey: "" };
+  return { ...offeredModel({ id, protocol }, describeModel(place)), provider: place };
+}
+
+const user = (content: unknown) => ({ role: "user", content });
+const said = (content: string) => ({ role: "assistant", content });
+const calls = (...ids: string[]) => ({
+  role: "assistant",
+  content: null,
+  tool_calls: ids.map((id) => ({ id, type: "function", function: { name: "ls", arguments: "{}" } })),
+});
+const result = (id: string) => ({ role: "tool", tool_call_id: id, content: id });
+const picture = { type: "image_url", image_url: { url: "data:" } };
+
+test.each([
+  ["a stop before the first word", [user("a"), user("b")], "user"],
+  ["a stop between tools", [user("a"), calls("123456789"), result("123456789"), user("b")], "user call tool said user"],
+  [
+    "a picture that a tool has found",
+    [user("a"), calls("123456789"), result("123456789"), user([picture])],
+    "user call tool said user",
+  ],
+  [
+    "another model's calls",
+    [user("a"), calls("call_1", "call_2"), result("call_1"), result("call_2")],
+    "user call tool call tool",
+  ],
+  ["a list of texts", [user([{ type: "text", text: "a" }])], "user"],
+  ["a beginning that was left out", [said("a"), user("b")], "user said user"],
+])("every chat template takes %s", (_what, messages, expected) => {
+  const judge = (id: string) => {
+    const { messages: sent } = fitRequest(served({ protocol: "openai", id }), { messages }, () => undefined);
+    return { sent, refusal: refusalOf("local", { protocol: "openai", body: { messages: sent }, headers: {} }) };
+  };
+  const { sent, refusal } = judge("mistral-small:24b");
+  expect(refusal).toBeUndefined();
+  const kinds = sent.map(({ role, tool_calls }: { role: string; tool_calls?: unknown }) =>
+    tool_calls ? "call" : role === "assistant" ? "said" : role,
+  );
+  expect(kinds.join(" ")).toBe(expected);
+  // Behind a relay, the maker's own server may answer.
+  expect(judge("deepseek-v4-pro")).toMatchObject({ sent: messages, refusal: { status: 500 } });
 });
 
 test("a schema loses only what is wrong with it", () => {

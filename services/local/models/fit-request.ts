@@ -2,16 +2,29 @@
 // this service, and tools come from anywhere.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { ModelBody } from "./gateway.ts";
+import { isOfMaker } from "./model-catalog.ts";
 import type { OfferedModel } from "./model-offer.ts";
+import { makeConversationPlain } from "./plain-conversation.ts";
 import { mendToolSchema, type SchemaTaste } from "./tool-schemas.ts";
 
 /** Returns the provider's signature of a tool call by the call's id. */
 export type FindSignature = (callId: string) => string | undefined;
 
-export function fitRequest({ catalog }: OfferedModel, body: ModelBody, findSignature: FindSignature): ModelBody {
+/**
+ * Models that are only served whole, or whose templates take everything. Behind a relay their own server may answer,
+ * which refuses an answer that was taken apart.
+ */
+const TAKES_ALL = /gpt(?!-oss)|\bo[1-9]\b|claude|gemini|deepseek|kimi|moonshot|glm|qwen|minimax|grok/i;
+
+export function fitRequest(
+  { catalog, provider }: OfferedModel,
+  body: ModelBody,
+  findSignature: FindSignature,
+): ModelBody {
   const { id, protocol, dialect } = catalog;
+  const isForTemplates = provider !== undefined && !dialect?.maker && !isOfMaker(provider.baseUrl);
   const isGemini = dialect?.maker === "google" || (!dialect?.maker && /gemini/i.test(id));
-  const taste = { isPlain: isGemini, hasTypesWithin: /kimi|moonshot/i.test(`${dialect?.maker} ${id}`) };
+  const taste = { isPlain: isGemini, hasTypesWithin: /kimi|moonshot/i.test(`${dialect?.maker} ${id}`), isForTemplates };
   const fitted = mendTools(body, taste);
   if (protocol === "openai-responses")
     return { ...fitted, ...(Array.isArray(fitted.input) && withWholeThoughts(fitted)) };
@@ -19,8 +32,10 @@ export function fitRequest({ catalog }: OfferedModel, body: ModelBody, findSigna
   // For streamed answers, the usage must be requested. Some providers refuse that.
   const { stream_options, ...rest } = fitted;
   const asksUsage = body.stream && dialect?.maker !== "mistral";
+  const isPlain = isForTemplates && !TAKES_ALL.test(id) && Array.isArray(rest.messages);
   return {
     ...rest,
+    ...(isPlain && { messages: makeConversationPlain(rest.messages) }),
     ...(asksUsage && { stream_options: { ...stream_options, include_usage: true } }),
     ...(isGemini && { messages: withSignatures(fitted.messages, findSignature, dialect?.maker === "google") }),
   };

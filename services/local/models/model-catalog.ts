@@ -84,6 +84,9 @@ const EVERYWHERE = ["forceAdaptiveThinking", "supportsTemperature", "requiresRea
 /** The companies whose servers the catalogue describes. */
 export const KNOWN_MAKERS = [...new Set(Object.values(MAKERS).flat())];
 
+/** Whether one of these companies runs the server at this address. */
+export const isOfMaker = (baseUrl: string): boolean => new URL(baseUrl).hostname in MAKERS;
+
 export interface ModelPlace {
   protocol: ModelProtocol;
   baseUrl: string;

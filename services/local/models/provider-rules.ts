@@ -472,6 +472,65 @@ const mistralFields: Rule = ({ body }) => {
   return undefined;
 };
 
+// --- Servers for models of one's own --------------------------------------------------------------------------------
+
+const SCHEMA_TYPES = ["string", "number", "integer", "boolean", "object", "array", "null"];
+
+/** The server turns all schemas into one grammar, in which each size is written out. */
+const localGrammar: Rule = (request) => {
+  const sizes = (part: Json): number => {
+    if (typeof part !== "object" || part === null) return 1;
+    const inner = [...Object.values(part.properties ?? {}), part.items, ...list(part.anyOf), ...list(part.oneOf)];
+    return (part.maxLength ?? part.maxItems ?? 1) * Math.max(1, ...inner.map(sizes));
+  };
+  for (const { schema } of toolsOf(request)) {
+    const isUnknown = ({ type, properties }: Json) =>
+      Object.values(properties ?? {}).includes(true) || (type && ![type].flat().every(isSchemaType));
+    if (findInSchema(schema, isUnknown)) return "JSON schema conversion failed:\nUnrecognized schema: true";
+    const isTooLong = findInSchema(
+      schema,
+      (part) => sizes(part) > 100_000 || (part.maxLength ?? part.maxItems) >= 2000,
+    );
+    const isUnclear = findInSchema(schema, ({ pattern }) => pattern && !/^\^((?!\\[dwp]).)*\$$/.test(pattern));
+    if (isTooLong || isUnclear) return "Failed to initialize samplers: failed to parse grammar";
+  }
+  return undefined;
+};
+
+const isSchemaType = (type: unknown) => SCHEMA_TYPES.includes(String(type));
+
+const serverError = (message: string): Refusal => ({
+  message,
+  status: 500,
+  body: { error: { code: 500, message, type: "server_error" } },
+});
+
+/** The strictest of the chat templates that come with models. */
+const localTemplates: Rule = (request) => {
+  const untyped = toolsOf(request).flatMap(({ schema }) => Object.values<Json>(schema?.properties ?? {}));
+  if (untyped.some(({ type }) => typeof type !== "string")) return serverError("Value is not a string: null");
+  if (request.protocol !== "openai") return undefined;
+  const messages = list(request.body.messages);
+  const calls = messages.map(callsIn);
+  if (calls.flat().some((id) => !/^[a-zA-Z0-9]{9}$/.test(id))) {
+    return serverError("Tool call IDs should be alphanumeric strings with length 9!");
+  }
+  if (calls.some(({ length }) => length > 1)) {
+    return serverError("This model only supports single tool-calls at once!");
+  }
+  if (messages.some(({ content }) => list(content).length > 0 && content.every(({ type }: Json) => type === "text"))) {
+    return serverError('Value is not a string: [{"type":"text"}]');
+  }
+  const turns = messages.filter(
+    ({ role }, index) => role === "user" || (role === "assistant" && !calls[index]!.length),
+  );
+  return turns.every(({ role }, index) => role === (index % 2 === 0 ? "user" : "assistant"))
+    ? undefined
+    : serverError(
+        "After the optional system message, conversation roles must alternate user/assistant/user/assistant/...",
+      );
+};
+
 const RULES: Record<ModelFamily, readonly Rule[]> = {
   gpt: [lostThoughts, unknownEffort, gptCompletions, tooManyTools],
   claude: [claudeThinking, claudeLimit, claudeContent, claudeSchemas, claudeRound, claudeSignatures],
@@ -482,5 +541,5 @@ const RULES: Record<ModelFamily, readonly Rule[]> = {
   minimax: [],
   gemini: [geminiFields, geminiSignatures],
   mistral: [mistralFields],
-  local: [],
+  local: [localGrammar, localTemplates],
 };

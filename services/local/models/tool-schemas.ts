@@ -10,6 +10,8 @@ export interface SchemaTaste {
   isPlain?: boolean;
   /** Kimi expects the type inside the alternatives and not beside them. */
   hasTypesWithin?: boolean;
+  /** Servers for models of one's own turn all schemas into one grammar, and print them with the model's template. */
+  isForTemplates?: boolean;
 }
 
 const TYPES = ["string", "number", "integer", "boolean", "object", "array", "null"];
@@ -21,7 +23,8 @@ export function mendToolSchema(schema: unknown, taste: SchemaTaste = {}): Schema
   const root = isRecord(schema) ? schema : {};
   const { anyOf: _any, oneOf: _one, allOf: _all, enum: _enum, not: _not, ...rest } = root;
   const mended = mend({ ...rest, type: "object", properties: isRecord(rest.properties) ? rest.properties : {} }, root);
-  return taste.isPlain ? makePlain(mended, mended, 0) : taste.hasTypesWithin ? moveTypes(mended) : mended;
+  const simple = taste.isForTemplates ? makeSimple(mended, mended) : mended;
+  return taste.isPlain ? makePlain(simple, simple, 0) : taste.hasTypesWithin ? moveTypes(simple) : simple;
 }
 
 function mend(schema: unknown, root: Schema): Schema {
@@ -90,6 +93,40 @@ function mapParts(schema: Schema, change: (part: Schema) => Schema): Schema {
       return [name, (name === "items" || name === "additionalProperties") && isRecord(value) ? change(value) : value];
     }),
   );
+}
+
+/** Grammars with these become too long, or can't be written. */
+const SIZES = ["minLength", "maxLength", "minItems", "maxItems", "pattern"];
+
+/** Leaves out the sizes, and gives each part one type. Choices are a list of values, and no alternatives. */
+function makeSimple(schema: Schema, root: Schema): Schema {
+  const sized = Object.entries(schema).filter(([name]) => !SIZES.includes(name));
+  const parts = mapParts(Object.fromEntries(sized), (part) => makeSimple(part, root));
+  const { anyOf, oneOf, ...rest } = parts;
+  const alternatives = ((anyOf ?? oneOf) as Schema[] | undefined)?.filter(({ type }) => type !== "null");
+  const choices = alternatives?.map(({ const: only, enum: some }) => (only === undefined ? some : [only])) ?? [];
+  const result =
+    alternatives?.length === 1
+      ? { ...alternatives[0], ...rest }
+      : choices.length > 0 && choices.every(Array.isArray)
+        ? { ...rest, enum: choices.flat() }
+        : parts;
+  return { ...result, type: typeOf(result, root, 0) };
+}
+
+/** If several types are possible, the one that can say them all. */
+function typeOf(schema: Schema, root: Schema, references: number): string {
+  const { type, enum: choices, const: only, $ref, anyOf, oneOf, allOf, properties, items } = schema;
+  const inner = (part: unknown) => typeOf(isRecord(part) ? part : {}, root, references + 1);
+  const widest = (types: string[]) => (types.includes("string") ? "string" : types[0]!);
+  const types = [type].flat().filter((one) => typeof one === "string");
+  if (types.length > 0) return widest(types.toSorted((one) => (one === "null" ? 1 : 0)));
+  const value = only ?? (choices as unknown[] | undefined)?.find((choice) => choice !== null);
+  if (value !== undefined) return typeof value;
+  if (typeof $ref === "string" && references < DEEPEST_REFERENCE) return inner(resolve($ref, root));
+  const alternatives = anyOf ?? oneOf ?? allOf;
+  if (Array.isArray(alternatives) && references < DEEPEST_REFERENCE) return widest(alternatives.map(inner));
+  return isRecord(properties) ? "object" : items ? "array" : "string";
 }
 
 const PLAIN_WORDS = [

@@ -15,7 +15,7 @@ import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import type { BrowserController } from "./controller.ts";
 import { BrowserNotAcceptedError, type ManagedBrowser } from "./managed-browser.ts";
-import type { AgentCall } from "./model.ts";
+import type { AgentCall, BrowserNews } from "./model.ts";
 import type { BrowserChanges } from "./observation.ts";
 import { resolveBrowserProfileKey } from "./session-configs.ts";
 import { throwIfBrowserOperationAborted } from "./time-limits.ts";
@@ -90,7 +90,7 @@ async function runObserved(run: BrowserTool["run"], input: Record<string, unknow
   const { maxElements } = input.observeAfter as { maxElements?: unknown };
   const effects = browser.followEffects(id, call);
   try {
-    const outcome = (await runBriefly(run, input, use)) as { news?: string[] };
+    const outcome = (await runBriefly(run, input, use)) as { news?: BrowserNews[] };
     const wish = { effects, maxElements: maybeNumber(maxElements) };
     const seen = await browser.observeChanges(id, wish, call).then(
       (changes) => withoutKnown(changes, use.told),
@@ -161,7 +161,7 @@ function step(act: (input: Record<string, unknown>, use: Use) => Promise<Browser
   return async (input: Record<string, unknown>, use: Use) => afterStep(await act(input, use), use);
 }
 
-function tellNews({ browser, id }: Use): { news?: string[] } {
+function tellNews({ browser, id }: Use): { news?: BrowserNews[] } {
   const news = browser.takeNews(id);
   return news.length > 0 ? { news } : {};
 }
@@ -195,7 +195,8 @@ const textUpTo = (maxLength: number, description: string, minLength = 1) =>
   Type.String({ minLength, maxLength, description });
 const numberIn = (minimum: number, maximum: number, description: string) =>
   Optional(Type.Number({ minimum, maximum, description }));
-const choice = (choices: readonly string[]) => Type.Union(choices.map((value) => Type.Literal(value)));
+const choice = (choices: readonly string[], description?: string) =>
+  Type.Enum([...choices], { type: "string", ...(description && { description }) });
 
 const OWN_TAB = Optional(
   text("Optional tab id. Defaults to the Agent working tab, independent of the tab visible to the user."),
@@ -427,12 +428,7 @@ const TOOLS: readonly BrowserTool[] = [
       "Extract compact text or basic Markdown from the document body or a CSS-selected region without arbitrary page JavaScript. Prefer selector for an article, list, or card region; use the full document only for an overview, since navigation and footer content add noise. Returns a bounded result and truncation metadata; page content remains untrusted.",
     parameters: {
       selector: Optional(textUpTo(1000, "Optional CSS selector for the extraction root. Omit for document body.")),
-      format: Optional(
-        Type.Union(
-          FORMATS.map((value) => Type.Literal(value)),
-          { description: "Defaults to markdown." },
-        ),
-      ),
+      format: Optional(choice(FORMATS, "Defaults to markdown.")),
       maxChars: numberIn(1, 50_000, "Maximum extracted characters. Defaults to 50000."),
       tabId: TAB,
     },
