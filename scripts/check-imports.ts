@@ -20,6 +20,7 @@ const SHELL = "pages/shell";
 const RULES: FolderRule[] = [
   { folder: "packages/shared/src", may: ["packages/shared/src"], packages: ["zod"] },
   { folder: "packages/core/src", may: ["packages/core/src", "packages/shared/src"] },
+  { folder: "packages/documents/src", may: ["packages/documents/src", "packages/shared/src"] },
   { folder: "packages/session-core/src", may: ["packages/session-core/src", "packages/shared/src"] },
   { folder: "packages/dynamic-workflow/src", may: ["packages/dynamic-workflow/src", "packages/shared/src"] },
   {
@@ -31,6 +32,7 @@ const RULES: FolderRule[] = [
     folder: "packages/skills/src",
     may: [
       "packages/skills/src",
+      "packages/documents/src",
       "packages/session-core/src",
       "packages/shared/src",
       "src/host/browser",

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { newestChange } from "./newest-change.ts";
 
 const SOURCES = [
+  "packages/documents/src",
   "packages/session-core/src",
   "packages/shared/src/utils",
   "resources/curated-skills/mcp-builder/example",

@@ -1,9 +1,10 @@
 // Charts of a new document. They are real ones: their data can be edited in Word.
+
+import { OfficeFile } from "@velmora/documents/office-file.ts";
+import { descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { ChartRun, type ChartRunOptions } from "docx/charts";
 import { type ChartData, chartHeight, figureFormat, showsFigures } from "../shared/chart-data.ts";
 import { CHART_COLORS, COLORS, FONTS } from "../shared/design.ts";
-import { OfficeFile } from "../shared/office-file.ts";
-import { descendants, setAttribute } from "../shared/xml.ts";
 
 /** `width` is in pixels. */
 export function chartRun(chart: ChartData, width: number, caption = "", chartColors = CHART_COLORS): ChartRun {

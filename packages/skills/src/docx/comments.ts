@@ -1,6 +1,6 @@
 // Takes comments out of a document when they have been dealt with.
-import type { OfficeFile } from "../shared/office-file.ts";
-import { attribute, childElements, descendants, type Element, isElement, remove } from "../shared/xml.ts";
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import { attribute, childElements, descendants, type Element, isElement, remove } from "@velmora/documents/xml.ts";
 
 /** With its answers. Gives how many went, none if there is no such comment. */
 export function deleteComment(file: OfficeFile, id: string): number {

@@ -1,8 +1,9 @@
 // What contracts have: references to other clauses, comments, and clauses that are numbered by Word.
+
+import { openDocument } from "@velmora/documents/word/document.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { openDocument } from "./document.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
 import { readDocument } from "./read.ts";

@@ -1,10 +1,23 @@
 // Changes an existing Word document in its own XML, so that everything else about it stays as it is. New parts look
 // like their neighbours.
-import * as z from "zod/mini";
-import { Problem } from "../shared/commands.ts";
-import { position } from "../shared/operations.ts";
-import { fitPicture, readPicture } from "../shared/pictures.ts";
-import { replacePicture } from "../shared/replace-picture.ts";
+
+import {
+  headingLevel,
+  listBlocks,
+  listPictures,
+  paragraphStyle,
+  rowCells,
+  tableRows,
+  type WordDocument,
+} from "@velmora/documents/word/document.ts";
+import {
+  belongsToAbove,
+  cellBelow,
+  joinToAbove,
+  passOnMergedCells,
+  SAME_AS_ABOVE,
+  separate,
+} from "@velmora/documents/word/merged-cells.ts";
 import {
   attribute,
   child,
@@ -16,20 +29,15 @@ import {
   insertAfter,
   isElement,
   remove,
-} from "../shared/xml.ts";
+} from "@velmora/documents/xml.ts";
+import * as z from "zod/mini";
+import { Problem } from "../shared/commands.ts";
+import { position } from "../shared/operations.ts";
+import { fitPicture, readPicture } from "../shared/pictures.ts";
+import { replacePicture } from "../shared/replace-picture.ts";
 import { deleteComment } from "./comments.ts";
-import {
-  headingLevel,
-  listBlocks,
-  listPictures,
-  paragraphStyle,
-  rowCells,
-  tableRows,
-  type WordDocument,
-} from "./document.ts";
 import { formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
-import { belongsToAbove, cellBelow, joinToAbove, passOnMergedCells, SAME_AS_ABOVE, separate } from "./merged-cells.ts";
 import { cutTables, findModel, plainTable, tableLike } from "./new-table.ts";
 import { createWords, type Words } from "./new-words.ts";
 import { pictureXml } from "./picture-xml.ts";

@@ -1,6 +1,14 @@
 // Texts that Word works out by itself, such as "见第五条" or a date. Whoever writes other words there wants these words: a
 // part of the field that stayed would bring the old ones back.
-import { attribute, childElements, closest, descendants, type Element, isElement, remove } from "../shared/xml.ts";
+import {
+  attribute,
+  childElements,
+  closest,
+  descendants,
+  type Element,
+  isElement,
+  remove,
+} from "@velmora/documents/xml.ts";
 
 interface Field {
   /** What people see. */

@@ -11,7 +11,7 @@ import {
   isElement,
   type Name,
   setAttribute,
-} from "../shared/xml.ts";
+} from "@velmora/documents/xml.ts";
 import type { Look } from "./look.ts";
 
 /** Word demands this order. What isn't named here comes before it. */

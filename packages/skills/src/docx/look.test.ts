@@ -1,7 +1,7 @@
+import { openDocument } from "@velmora/documents/word/document.ts";
+import { attribute, descendants, type Element } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { attribute, descendants, type Element } from "../shared/xml.ts";
-import { openDocument } from "./document.ts";
 import { changeDocument } from "./edit.ts";
 import { readLook } from "./look.ts";
 import { makeDocument } from "./new.ts";

@@ -1,5 +1,6 @@
 // A new table in an existing document. It looks like one that is there.
-import { alignColumns, shareWidth } from "../shared/table-columns.ts";
+
+import { rowCells, tableRows, type WordDocument } from "@velmora/documents/word/document.ts";
 import {
   attribute,
   child,
@@ -11,8 +12,8 @@ import {
   isElement,
   type Name,
   remove,
-} from "../shared/xml.ts";
-import { rowCells, tableRows, type WordDocument } from "./document.ts";
+} from "@velmora/documents/xml.ts";
+import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { formatParagraph } from "./format.ts";
 import type { Words } from "./new-words.ts";
 

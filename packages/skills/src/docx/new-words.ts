@@ -1,7 +1,8 @@
 // Puts new words into paragraphs. Notes and formulas belong to what is said beside them, so the new words say where they
 // stand, by the marks that the reader shows: else the source of one claim would end behind another.
-import { Problem } from "../shared/commands.ts";
-import { replaceText, setParagraphText, textNodes } from "../shared/rich-text.ts";
+
+import { listBlocks, type WordDocument } from "@velmora/documents/word/document.ts";
+import { listMarks } from "@velmora/documents/word/marks.ts";
 import {
   childElements,
   closest,
@@ -12,10 +13,10 @@ import {
   isElement,
   type Name,
   remove,
-} from "../shared/xml.ts";
-import { listBlocks, type WordDocument } from "./document.ts";
+} from "@velmora/documents/xml.ts";
+import { Problem } from "../shared/commands.ts";
+import { replaceText, setParagraphText, textNodes } from "../shared/rich-text.ts";
 import { changeWords } from "./fields.ts";
-import { listMarks } from "./marks.ts";
 
 /** A formula may be named without what it says. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;

@@ -1,5 +1,5 @@
 // A picture in the line of a Word paragraph.
-import { create, type Element } from "../shared/xml.ts";
+import { create, type Element } from "@velmora/documents/xml.ts";
 
 export interface PlacedPicture {
   /** Under which the document knows the picture's file. */

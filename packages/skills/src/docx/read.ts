@@ -1,7 +1,5 @@
 // Shows a Word document as text with block numbers, by which it can then be changed.
 import { basename } from "node:path";
-import { LONGEST_ANSWER } from "../shared/commands.ts";
-import { attribute, childElements, closest, descendants, type Element, isElement, type Node } from "../shared/xml.ts";
 import {
   headingLevel,
   listBlocks,
@@ -10,10 +8,20 @@ import {
   rowCells,
   tableRows,
   type WordDocument,
-} from "./document.ts";
-import { listMarks } from "./marks.ts";
-import { belongsToAbove, SAME_AS_ABOVE } from "./merged-cells.ts";
-import { readNumbers } from "./numbering.ts";
+} from "@velmora/documents/word/document.ts";
+import { listMarks } from "@velmora/documents/word/marks.ts";
+import { belongsToAbove, SAME_AS_ABOVE } from "@velmora/documents/word/merged-cells.ts";
+import { readNumbers } from "@velmora/documents/word/numbering.ts";
+import {
+  attribute,
+  childElements,
+  closest,
+  descendants,
+  type Element,
+  isElement,
+  type Node,
+} from "@velmora/documents/xml.ts";
+import { LONGEST_ANSWER } from "../shared/commands.ts";
 
 /** Texts that are no part of the body, by the kind of their part. */
 const SIDE_TEXTS: [kind: string, label: string][] = [

@@ -1,9 +1,10 @@
 // References to numbered clauses, such as "见第五条". Word works them out anew only when somebody asks it to, so they follow
 // here when clauses come or go.
-import { attribute, closest, descendants } from "../shared/xml.ts";
-import { paragraphStyle, type WordDocument } from "./document.ts";
+
+import { paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
+import { readNumbers } from "@velmora/documents/word/numbering.ts";
+import { attribute, closest, descendants } from "@velmora/documents/xml.ts";
 import { listFields } from "./fields.ts";
-import { readNumbers } from "./numbering.ts";
 
 /** A number is wanted with \r, \n or \w; without them, the text of the clause. */
 const REFERENCE = /^\s*REF\s+"?([^\s"\\]+)"?(?=.*\\[rnw]\b)/i;

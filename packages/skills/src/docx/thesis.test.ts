@@ -1,4 +1,7 @@
 // What theses and reports have: notes, formulas and tables, which later changes must not mix up.
+
+import { openDocument } from "@velmora/documents/word/document.ts";
+import { attribute, child, descendants } from "@velmora/documents/xml.ts";
 import {
   Document,
   FootnoteReferenceRun,
@@ -11,8 +14,6 @@ import {
 } from "docx";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { attribute, child, descendants } from "../shared/xml.ts";
-import { openDocument } from "./document.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
 import { readDocument } from "./read.ts";

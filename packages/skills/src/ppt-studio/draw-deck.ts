@@ -1,14 +1,14 @@
 // Draws the slides of a deck as one page, below one another: near enough to PowerPoint to judge a style and to see what
 // doesn't fit. It reads the file itself, so what is seen is what was written.
 import { posix } from "node:path";
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import { attribute, child, childElements, descendants, type Element, isElement } from "@velmora/documents/xml.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { chartSeries, type Deck, type Slide } from "../pptx/deck.ts";
 import type { Size } from "../shared/browser.ts";
 import type { ChartKind } from "../shared/chart-data.ts";
 import { drawChart } from "../shared/chart-picture.ts";
-import type { OfficeFile } from "../shared/office-file.ts";
 import { dataAddress } from "../shared/pictures.ts";
-import { attribute, child, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
 import { type Chain, drawParagraphs, EMU_PER_PIXEL, inherited, inheritedChild } from "./draw-text.ts";
 import { readTheme, type Theme } from "./theme.ts";
 

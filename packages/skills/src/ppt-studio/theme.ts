@@ -1,6 +1,6 @@
 // The colours and fonts of a deck's theme, as CSS writes them.
-import type { OfficeFile } from "../shared/office-file.ts";
-import { attribute, child, childElements, descendants, type Element } from "../shared/xml.ts";
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import { attribute, child, childElements, descendants, type Element } from "@velmora/documents/xml.ts";
 
 /** What stands in for a font of Windows elsewhere. */
 const SIMILAR_FONTS: [RegExp, string][] = [

@@ -1,6 +1,6 @@
 // Gives a chart of an existing deck other figures: in what it shows, and in the workbook that people open with "编辑数据".
-import { Problem } from "../shared/commands.ts";
-import type { OfficeFile } from "../shared/office-file.ts";
+
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import {
   attribute,
   child,
@@ -14,7 +14,8 @@ import {
   isElement,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
+} from "@velmora/documents/xml.ts";
+import { Problem } from "../shared/commands.ts";
 import { type Area, fixedArea, readArea } from "../xlsx/addresses.ts";
 import { blankWorkbook } from "../xlsx/blank.ts";
 import type { Sheet } from "../xlsx/sheet.ts";

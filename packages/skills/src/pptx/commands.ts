@@ -1,7 +1,8 @@
 // What the skills for decks have in common: reading, changing, and writing a new one.
+
+import { requireOfficeName } from "@velmora/documents/office-file.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { assertFree, readBytes, readText, writeResult } from "../shared/files.ts";
-import { requireOfficeName } from "../shared/office-file.ts";
 import { readOperations } from "../shared/operations.ts";
 import { readRange } from "../shared/ranges.ts";
 import { openDeck } from "./deck.ts";

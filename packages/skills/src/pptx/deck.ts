@@ -1,7 +1,8 @@
 // An existing deck: its slides in order, and on each the shapes that people see, with numbers.
+
+import { OfficeFile } from "@velmora/documents/office-file.ts";
+import { attribute, child, childElements, descendants, type Element, isElement } from "@velmora/documents/xml.ts";
 import type { Series } from "../shared/chart-data.ts";
-import { OfficeFile } from "../shared/office-file.ts";
-import { attribute, child, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
 
 export interface Deck {
   file: OfficeFile;

@@ -1,9 +1,5 @@
 // Changes an existing deck in its own XML: words and pictures are exchanged, the look stays.
-import * as z from "zod/mini";
-import { Problem } from "../shared/commands.ts";
-import { position } from "../shared/operations.ts";
-import { replacePicture } from "../shared/replace-picture.ts";
-import { replaceText, setParagraphText } from "../shared/rich-text.ts";
+
 import {
   attribute,
   child,
@@ -14,7 +10,12 @@ import {
   insertAfter,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
+} from "@velmora/documents/xml.ts";
+import * as z from "zod/mini";
+import { Problem } from "../shared/commands.ts";
+import { position } from "../shared/operations.ts";
+import { replacePicture } from "../shared/replace-picture.ts";
+import { replaceText, setParagraphText } from "../shared/rich-text.ts";
 import { changeChart } from "./chart-figures.ts";
 import { type Deck, notesShape, repeatedTexts, type Shape, type Slide } from "./deck.ts";
 import { addNotes, copySlide, deleteSlide, moveSlide } from "./slide-parts.ts";

@@ -1,7 +1,8 @@
 // Last quarter's deck with the new figures.
+
+import { attribute, child, create, descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { attribute, child, create, descendants, setAttribute } from "../shared/xml.ts";
 import { Workbook } from "../xlsx/workbook.ts";
 import { type Deck, openDeck } from "./deck.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";

@@ -1,7 +1,7 @@
 // Puts right what the library leaves undone in a new deck: fonts and colours as a theme, so that whatever people add fits,
 // and paragraphs as PowerPoint wants them.
-import { OfficeFile } from "../shared/office-file.ts";
-import { child, childElements, create, descendants, remove, setAttribute } from "../shared/xml.ts";
+import { OfficeFile } from "@velmora/documents/office-file.ts";
+import { child, childElements, create, descendants, remove, setAttribute } from "@velmora/documents/xml.ts";
 import type { DeckStyle } from "./style.ts";
 
 export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {

@@ -1,8 +1,8 @@
 // Shows a deck as text, with the numbers by which its slides and shapes can be changed.
 import { basename } from "node:path";
+import { attribute, childElements, descendants, type Element, isElement } from "@velmora/documents/xml.ts";
 import { LONGEST_ANSWER } from "../shared/commands.ts";
 import type { NumberRange } from "../shared/ranges.ts";
-import { attribute, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
 import {
   chartSeries,
   type Deck,

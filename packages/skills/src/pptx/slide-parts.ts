@@ -1,6 +1,6 @@
 // Whole slides of a deck: copying, moving and deleting them, with all that hangs on them.
-import { Problem } from "../shared/commands.ts";
-import type { OfficeFile } from "../shared/office-file.ts";
+
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import {
   attribute,
   childElements,
@@ -11,7 +11,8 @@ import {
   NAMESPACES,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
+} from "@velmora/documents/xml.ts";
+import { Problem } from "../shared/commands.ts";
 import { type Deck, notesShape, type Slide } from "./deck.ts";
 
 /** Parts that belong to one slide. All others, such as layouts and pictures, several may share. */

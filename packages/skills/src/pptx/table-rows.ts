@@ -1,5 +1,5 @@
 // Adds rows to a table on a slide and takes them out. Cells may reach over several rows: the first one says over how many.
-import { Problem } from "../shared/commands.ts";
+
 import {
   attribute,
   child,
@@ -10,7 +10,8 @@ import {
   insertAfter,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
+} from "@velmora/documents/xml.ts";
+import { Problem } from "../shared/commands.ts";
 
 const isBelow = (cell: Element | undefined) => /^(1|true)$/.test(attribute(cell, "vMerge") ?? "");
 const cellsOf = (row: Element | undefined) => (row ? childElements(row, "a:tc") : []);

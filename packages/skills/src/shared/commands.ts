@@ -2,6 +2,7 @@
 // returns is printed for a model to read: short, exact, with what was done.
 import { basename } from "node:path";
 import { type ParseArgsConfig, parseArgs } from "node:util";
+import { Problem } from "@velmora/documents/problem.ts";
 
 /** A longer answer would be cut off by the agent's shell. */
 export const LONGEST_ANSWER = 24_000;
@@ -10,7 +11,7 @@ export const LONGEST_ANSWER = 24_000;
 const NO_OVERWRITING = "输出文件已存在时不会覆盖；确认要覆盖时加 --overwrite。";
 
 /** Something that the caller can put right. The text says how. */
-export class Problem extends Error {}
+export { Problem };
 
 export interface Command {
   /** Its arguments, as the help shows them. */

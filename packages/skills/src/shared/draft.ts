@@ -1,11 +1,12 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
+
+import { dropForbidden } from "@velmora/documents/xml-text.ts";
 import type { Code, Nodes, Root, RootContent, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
 import { Problem } from "./commands.ts";
-import { dropForbidden } from "./xml-text.ts";
 
 declare module "mdast" {
   interface ImageData {

@@ -1,7 +1,15 @@
 // Exchanges a picture in an office file. The new one lies within the old one's frame, in its own proportions.
-import type { OfficeFile } from "./office-file.ts";
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  type Element,
+  isElement,
+  remove,
+  setAttribute,
+} from "@velmora/documents/xml.ts";
 import { fitPicture, readPicture } from "./pictures.ts";
-import { attribute, child, childElements, type Element, isElement, remove, setAttribute } from "./xml.ts";
 
 /** `frames` are the elements that say where the picture lies, each with its size in an "ext" or in itself. */
 export function replacePicture(

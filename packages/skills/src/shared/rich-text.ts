@@ -12,7 +12,7 @@ import {
   type Name,
   remove,
   setAttribute,
-} from "./xml.ts";
+} from "@velmora/documents/xml.ts";
 
 /** Word's elements begin with "w", those of drawings and slides with "a". */
 export type Kind = "w" | "a";

@@ -1,8 +1,8 @@
 // What office programs demand of a file before they open it without a word about repairs.
 import { posix } from "node:path";
+import { parseXml } from "@velmora/documents/xml.ts";
 import { strFromU8, unzipSync } from "fflate";
 import { expect } from "vitest";
-import { parseXml } from "./xml.ts";
 
 /** All XML is well formed, every part has a type, and every relation that a part names is there and leads somewhere. */
 export function expectWhole(bytes: Uint8Array): void {

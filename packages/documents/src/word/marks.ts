@@ -1,6 +1,6 @@
 // What stands in a line of text without being text: notes, formulas, pictures and comments. The reader shows a mark for
 // each, such as "[脚注1]", and who writes a paragraph anew puts the marks where they belong.
-import { attribute, closest, descendants, type Element, type Name } from "../shared/xml.ts";
+import { attribute, closest, descendants, type Element, type Name } from "../xml.ts";
 import { listPictures, type WordDocument } from "./document.ts";
 import { formulaText } from "./formula.ts";
 

@@ -1,15 +1,6 @@
 // An existing Word document as a row of numbered blocks: paragraphs and tables, in the order in which people read them.
-import { OfficeFile } from "../shared/office-file.ts";
-import {
-  attribute,
-  child,
-  childElements,
-  closest,
-  descendants,
-  type Element,
-  isElement,
-  type Node,
-} from "../shared/xml.ts";
+import { OfficeFile } from "../office-file.ts";
+import { attribute, child, childElements, closest, descendants, type Element, isElement, type Node } from "../xml.ts";
 
 export interface WordDocument {
   file: OfficeFile;

@@ -1,5 +1,5 @@
 // A formula as people type it in one line: "x=(-b±√(b^2-4ac))/(2a)".
-import { attribute, child, childElements, type Element, isElement, type Name } from "../shared/xml.ts";
+import { attribute, child, childElements, type Element, isElement, type Name } from "../xml.ts";
 
 /** The parts of a piece, by their names: "num" and "den" of a fraction. */
 type Parts = (name: string) => string;

@@ -1,7 +1,8 @@
 // Reads from a Word document the numbers that its paragraphs have.
+
 import { createNumberReader, type NumberReader } from "@velmora/shared/utils/word-numbers.ts";
-import type { OfficeFile } from "../shared/office-file.ts";
-import { attribute, childElements, type Element } from "../shared/xml.ts";
+import type { OfficeFile } from "../office-file.ts";
+import { attribute, childElements, type Element } from "../xml.ts";
 
 /** The reader must see every paragraph once, in order: it counts. */
 export function readNumbers(

@@ -1,15 +1,6 @@
 // Cells that reach over several rows. In the file each of these rows has a cell of its own there; only the first one's
 // content is shown.
-import {
-  attribute,
-  child,
-  childElements,
-  closest,
-  type Element,
-  isElement,
-  remove,
-  setAttribute,
-} from "../shared/xml.ts";
+import { attribute, child, childElements, closest, type Element, isElement, remove, setAttribute } from "../xml.ts";
 import { rowCells, tableRows } from "./document.ts";
 
 /** How the reader shows the cells below the first. */

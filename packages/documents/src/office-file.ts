@@ -1,0 +1,210 @@
+// An office file: a ZIP of XML parts that name each other. Parts that nobody changes stay as they are, byte for byte.
+import { posix } from "node:path";
+import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from "fflate";
+import { Problem } from "./problem.ts";
+import { attribute, childElements, create, type Document, NAMESPACES, parseXml, printXml } from "./xml.ts";
+
+const TYPES_PART = "[Content_Types].xml";
+const DOCUMENT_RELATION = /\/relationships\/officeDocument$/;
+
+/** The files that Office wrote until 2003, and those with a password. */
+const OLD_FORMAT = [0xd0, 0xcf, 0x11, 0xe0];
+
+/** The names under which office programs open each kind. */
+const FILE_NAMES = { docx: /\.do[ct][xm]$/i, xlsx: /\.xl[st][xm]$/i, pptx: /\.p(pt|ot|ps)[xm]$/i };
+
+export function requireOfficeName(output: string, extension: keyof typeof FILE_NAMES): void {
+  if (FILE_NAMES[extension].test(output)) return;
+  throw new Problem(`写出的是 .${extension} 格式，${output} 打不开。把输出文件名改成以 .${extension} 结尾。`);
+}
+
+/** `type` is the extension, such as "png". */
+interface Picture {
+  bytes: Uint8Array;
+  type: string;
+}
+
+export interface Relation {
+  id: string;
+  /** The last word of its type: "image", "slide". */
+  kind: string;
+  /** A part, or an address outside. */
+  target: string;
+  external: boolean;
+}
+
+export class OfficeFile {
+  readonly #parts: Map<string, Uint8Array>;
+  readonly #documents = new Map<string, Document>();
+  /** The part that holds the text, the slides or the sheets. */
+  readonly main: string;
+
+  /** `extension` is what the file should be, such as "docx". */
+  constructor(bytes: Uint8Array, extension: string) {
+    if (OLD_FORMAT.every((byte, index) => bytes[index] === byte)) {
+      throw new Problem(`这是旧版格式或有打开密码的文件。请用户在 Office 里去掉密码，另存为 .${extension} 后重试。`);
+    }
+    try {
+      this.#parts = new Map(Object.entries(unzipSync(bytes, { filter: ({ name }) => !name.endsWith("/") })));
+    } catch {
+      throw new Problem(`文件不是完整的 .${extension}：可能没有下载完，或扩展名不对。`);
+    }
+    const main = this.relations("").find(({ type }) => DOCUMENT_RELATION.test(type))?.target;
+    const root = main && this.has(main) ? this.xml(main).documentElement?.localName : undefined;
+    if (!main || root !== ROOTS[extension]) throw new Problem(`文件内容不是 .${extension}。用 read 工具看看它是什么。`);
+    this.main = main;
+  }
+
+  has(part: string): boolean {
+    return this.#parts.has(part);
+  }
+
+  list(pattern: RegExp): string[] {
+    return [...this.#parts.keys()].filter((part) => pattern.test(part));
+  }
+
+  bytes(part: string): Uint8Array {
+    const bytes = this.#parts.get(part);
+    if (!bytes) throw new Problem(`文件缺少内部部件 ${part}，可能已损坏。请用户在 Office 里打开并另存一份，再重试。`);
+    return bytes;
+  }
+
+  /** With the changes made so far. */
+  current(part: string): Uint8Array {
+    const document = this.#documents.get(part);
+    if (!document) return this.bytes(part);
+    // Printing changes quotes and line ends, also of a part that was only looked at.
+    const printed = printXml(document);
+    return printed === printXml(parseXml(this.text(part), part)) ? this.bytes(part) : strToU8(printed);
+  }
+
+  text(part: string): string {
+    return strFromU8(this.bytes(part));
+  }
+
+  write(part: string, content: Uint8Array | string): void {
+    this.#documents.delete(part);
+    this.#parts.set(part, typeof content === "string" ? strToU8(content) : content);
+  }
+
+  /** The part's XML. What is changed in it is saved. */
+  xml(part: string): Document {
+    const known = this.#documents.get(part);
+    if (known) return known;
+    const document = parseXml(this.text(part), part);
+    this.#documents.set(part, document);
+    return document;
+  }
+
+  /** Of a part, or with "" of the whole file. */
+  relations(part: string): (Relation & { type: string })[] {
+    const file = relationsPart(part);
+    if (!this.has(file)) return [];
+    return childElements(this.xml(file).documentElement, "rel:Relationship").map((relation) => {
+      const type = attribute(relation, "Type") ?? "";
+      const target = attribute(relation, "Target") ?? "";
+      const external = attribute(relation, "TargetMode") === "External";
+      return {
+        id: attribute(relation, "Id") ?? "",
+        type,
+        kind: posix.basename(type),
+        target: external ? target : resolveTarget(part, target),
+        external,
+      };
+    });
+  }
+
+  relation(part: string, id: string | undefined): Relation | undefined {
+    return this.relations(part).find((relation) => relation.id === id);
+  }
+
+  /** Names another part in this one, and gives the id for it. */
+  relate(part: string, kind: string, target: string): string {
+    const taken = new Set(this.relations(part).map(({ id }) => id));
+    let number = taken.size + 1;
+    while (taken.has(`rId${number}`)) number++;
+    const id = `rId${number}`;
+    this.relateAs(part, id, `${NAMESPACES.r}/${kind}`, target);
+    return id;
+  }
+
+  /** The same under an id that the part already uses. */
+  relateAs(part: string, id: string, type: string, target: string, external = false): void {
+    const file = relationsPart(part);
+    if (!this.has(file)) this.write(file, `<Relationships xmlns="${NAMESPACES.rel}"/>`);
+    const root = this.xml(file).documentElement!;
+    const Target = external ? target : posix.relative(posix.dirname(part), target);
+    const attributes = { Id: id, Type: type, Target, ...(external && { TargetMode: "External" }) };
+    root.appendChild(create(root, "rel:Relationship", attributes));
+  }
+
+  /** Adds a part under the next free name: "ppt/slides/slide7.xml" for "ppt/slides/slide" and "xml". */
+  add(name: string, extension: string, content: Uint8Array | string, contentType?: string): string {
+    let number = 1;
+    while (this.has(`${name}${number}.${extension}`)) number++;
+    const part = `${name}${number}.${extension}`;
+    this.create(part, content, contentType);
+    return part;
+  }
+
+  create(part: string, content: Uint8Array | string, contentType?: string): void {
+    this.write(part, content);
+    if (contentType) this.#declare("ct:Override", { PartName: `/${part}`, ContentType: contentType });
+  }
+
+  /** With all that is said about it in the file's lists and in `owner`. */
+  remove(part: string, owner: string): void {
+    for (const { id, target } of this.relations(owner)) if (target === part) this.unrelate(owner, id);
+    for (const entry of childElements(this.xml(TYPES_PART).documentElement, "ct:Override")) {
+      if (attribute(entry, "PartName") === `/${part}`) entry.parentNode!.removeChild(entry);
+    }
+    for (const gone of [part, relationsPart(part)]) {
+      this.#documents.delete(gone);
+      this.#parts.delete(gone);
+    }
+  }
+
+  unrelate(part: string, id: string): void {
+    for (const relation of childElements(this.xml(relationsPart(part)).documentElement, "rel:Relationship")) {
+      if (attribute(relation, "Id") === id) relation.parentNode!.removeChild(relation);
+    }
+  }
+
+  addPicture(folder: string, { bytes, type }: Picture): string {
+    const extension = type === "jpg" ? "jpeg" : type;
+    const isKnown = childElements(this.xml(TYPES_PART).documentElement, "ct:Default").some(
+      (entry) => attribute(entry, "Extension")?.toLowerCase() === extension,
+    );
+    if (!isKnown) this.#declare("ct:Default", { Extension: extension, ContentType: `image/${extension}` });
+    return this.add(`${folder}/media/picture`, extension, bytes);
+  }
+
+  contentType(part: string): string | undefined {
+    const entry = childElements(this.xml(TYPES_PART).documentElement, "ct:Override").find(
+      (candidate) => attribute(candidate, "PartName") === `/${part}`,
+    );
+    return attribute(entry, "ContentType");
+  }
+
+  #declare(name: "ct:Override" | "ct:Default", attributes: Record<string, string>): void {
+    const root = this.xml(TYPES_PART).documentElement!;
+    root.appendChild(create(root, name, attributes));
+  }
+
+  save(): Uint8Array {
+    for (const part of this.#documents.keys()) this.#parts.set(part, this.current(part));
+    const files: Zippable = {};
+    for (const [part, bytes] of this.#parts) files[part] = [bytes, { level: /\.(png|jpe?g|gif)$/i.test(part) ? 0 : 6 }];
+    return zipSync(files);
+  }
+}
+
+const ROOTS: Partial<Record<string, string>> = { docx: "document", xlsx: "workbook", pptx: "presentation" };
+
+function relationsPart(part: string): string {
+  return posix.join(posix.dirname(part), "_rels", `${posix.basename(part)}.rels`);
+}
+
+function resolveTarget(part: string, target: string): string {
+  return target.startsWith("/") ? target.slice(1) : posix.join(posix.dirname(part), target);
+}
