@@ -2,6 +2,7 @@
 // tools, fresh credentials, callbacks) stays here and is served to the process as requests and events.
 
 import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
 import type {
   AgentProcessEvent,
   CoreRequests,
@@ -166,7 +167,12 @@ export class PiUtilityAdapter implements AgentAdapter {
 
   async #abortQuery(pending: PendingQuery): Promise<void> {
     pending.client.stopAnswering();
-    if (!(await pending.started)) return;
+    // A process that is slow to start isn't waited for.
+    if (!(await Promise.race([pending.started, pause(ABORT_TIMEOUT_MS, false, { ref: false })]))) {
+      await pending.client.stop();
+      pending.sink.end();
+      return;
+    }
     try {
       const answer = await this.#sendAbort(pending);
       if (answer.accepted && !answer.completed) {

@@ -14,7 +14,8 @@ import type { Child, Utility } from "../../../host/host.ts";
 import { type Answers, answerWith, ProcessDialogue, toError } from "./process-dialogue.ts";
 import { startUtilityProcessWithRetry } from "./start-utility-process.ts";
 
-const STARTUP_TIMEOUT_MS = 15_000;
+/** A busy computer, or one that has just been started, needs far longer than usual. */
+const STARTUP_TIMEOUT_MS = 90_000;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
 const SERVICE_NAME = "Velmora Agent Runtime";
 const ENTRY_PATH = fileURLToPath(new URL("../../../utility/agent-process.ts", import.meta.url));

@@ -16,11 +16,14 @@ export const isModelAway = (code: string | undefined): boolean =>
   isTransientFailure(code) || code === "model_not_running" || code === "quota_used_up";
 export const TRANSIENT_FAILURE_TEXT = "已完成的内容已保留。可以继续尝试，或切换模型后继续。";
 
-export const tellsOfProcessExit = (raw: string): boolean => /^Agent runtime (?:exited|fatal error)/.test(raw);
+const hasStartedTooSlowly = (raw: string) => raw.startsWith("Agent runtime request timed out: runtime.handshake");
+export const tellsOfProcessExit = (raw: string): boolean =>
+  /^Agent runtime (?:exited|fatal error)/.test(raw) || hasStartedTooSlowly(raw);
 
 /** A plain sentence for failures whose own text wouldn't help a person. */
 export function sayPlainly(code: string | undefined, raw: string): string | undefined {
   if (code === CONTEXT_FULL_CODE) return "当前对话已经超出模型的上下文。";
+  if (hasStartedTooSlowly(raw)) return "电脑太忙，执行这项工作的进程没能启动。请稍后再试一次。";
   if (tellsOfProcessExit(raw)) return "执行这项工作的进程意外退出了，已完成的步骤都已保留。";
   return undefined;
 }

@@ -43,6 +43,11 @@ test.each([
 
 test.each([
   [executionFailure, "Agent runtime exited (code=null)", "执行这项工作的进程意外退出了，已完成的步骤都已保留。"],
+  [
+    executionFailure,
+    "Agent runtime request timed out: runtime.handshake",
+    "电脑太忙，执行这项工作的进程没能启动。请稍后再试一次。",
+  ],
   [reportedFailure, "terminated", "网络异常：已完成的内容已保留。可以继续尝试，或切换模型后继续。"],
   [reportedFailure, "prompt is too long: 9 > 8", "当前对话已经超出模型的上下文。"],
 ])("whoever waits outside the desktop reads plain words, the record keeps the others", (fail, message, told) => {
