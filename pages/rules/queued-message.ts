@@ -42,5 +42,6 @@ export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): Queu
   }
   const { text, quotedSelection, frame, ...files } = readMessage(rawUserMessage ?? userMessage);
   const extras = { ...files, additionalDirectories };
-  return { ...createQueuedMessage(text, queueMessageId, queuedAt, quotedSelection, extras), ...(frame && { frame }) };
+  const { writtenAt = queuedAt } = input;
+  return { ...createQueuedMessage(text, queueMessageId, writtenAt, quotedSelection, extras), ...(frame && { frame }) };
 }

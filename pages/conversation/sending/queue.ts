@@ -34,6 +34,7 @@ export async function submitMessage(
     ...input,
     ...composeMessage(message),
     queueMessageId: message.id,
+    writtenAt: message.createdAt,
     ...how,
   });
   return disposition;

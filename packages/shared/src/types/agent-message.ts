@@ -87,6 +87,8 @@ export interface SDKUserMessage extends MessageBase {
   /** The details object of a tool result, as the tool reported it. */
   tool_use_result?: unknown;
   tool_duration_ms?: number;
+  /** Epoch milliseconds, for a person's message that has waited before it was sent. */
+  _writtenAt?: number;
   /** The person was asked for approval before the tool ran. */
   _wasAsked?: true;
   /** Only on input to a running query: "now" joins the work under way, "next" follows it. */

@@ -39,6 +39,8 @@ export interface DurableRunInput {
   automationContext?: string;
   /** The mode in force when the run was interrupted: a planning run must not come back able to write. */
   permissionModeOverride?: VelmoraPermissionMode;
+  /** The message itself, as long as the agent's process hasn't taken it. The run then begins in place of going on. */
+  untaken?: Pick<AgentSendMessageInput, "userMessage" | "rawUserMessage" | "mentionedAgentIds">;
 }
 
 /** Marks a session of the retired runtime, whose transcript can only be read. */
@@ -184,6 +186,8 @@ export interface AgentSendMessageInput extends AgentMessageMentions {
   triggeredBy?: AgentRunTrigger;
   /** Epoch milliseconds; now when absent. */
   startedAt?: number;
+  /** When the person wrote the message, if it has waited since. */
+  writtenAt?: number;
   /** A generation reserved by the run queue; removed from whatever pages and other callers send. */
   runGeneration?: number;
   /** Continue the session's pending durable run instead of sending a new message. */
@@ -212,6 +216,7 @@ export interface AgentQueueMessageInput
   uuid?: string;
   interrupt?: boolean;
   additionalDirectories?: string[];
+  writtenAt?: number;
 }
 
 /** A message to run as soon as the session allows it. `queueMessageId` identifies it while it waits. */
@@ -227,6 +232,8 @@ export interface QueuedAgentMessage {
   /** The message exactly as it was submitted. */
   input: AgentEnqueueMessageInput;
   queuedAt: number;
+  /** The session was stopped or has failed since. The message waits until the person has it go on. */
+  isHeld?: boolean;
 }
 
 export interface MoveQueuedMessageInput {

@@ -17,13 +17,18 @@ export const withoutQuotes = (message: string): string => message.replace(QUOTES
 /** True for what somebody has written. The results of tools have the type "user", too. */
 export const isFromPerson = (message: SDKMessage): boolean => message.type === "user" && !hasToolResult(message);
 
-/** What a person has just written, as a transcript keeps it. */
-export function createUserMessage(text: string, uuid: string): SDKUserMessage {
+/** When a message was said. */
+export const saidAt = (message: SDKMessage): number =>
+  (message.type === "user" && message._writtenAt) || (message._createdAt ?? 0);
+
+/** What a person has just written, as a transcript keeps it. `writtenAt` is for one that has waited since. */
+export function createUserMessage(text: string, uuid: string, writtenAt?: number): SDKUserMessage {
   return {
     type: "user",
     uuid,
     message: { content: [{ type: "text", text }] },
     parent_tool_use_id: null,
     _createdAt: Date.now(),
+    ...(writtenAt && { _writtenAt: writtenAt }),
   };
 }

@@ -106,12 +106,13 @@ export class ActiveRuns {
       collaborationAvailable: !session.parentSessionId,
       messageUuid: uuid,
       joinsRun: true,
+      writtenAt: input.writtenAt,
       sessions,
       delegation: services.hooks.delegation,
     });
     // Saves what the agent has said so far, so that the transcript has it before the new message.
     run.save();
-    sessions.appendSDKMessages(sessionId, [createUserMessage(rawUserMessage || userMessage, uuid)]);
+    sessions.appendSDKMessages(sessionId, [createUserMessage(rawUserMessage || userMessage, uuid, input.writtenAt)]);
     run.join(uuid);
     try {
       await adapter.sendQueuedMessage(

@@ -109,7 +109,7 @@ export class RunReporter {
    * session work again.
    */
   holdQueue(): void {
-    this.#needs.queue.hold(this.#input.sessionId);
+    this.#needs.queue.hold(this.#input.sessionId, "failure");
   }
 
   /** Reports an unexpected exception, and with it the run's end. */

@@ -10,7 +10,7 @@ import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { pathEnd } from "@velmora/shared/utils/path-end.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
+import { isFromPerson, saidAt } from "@velmora/shared/utils/user-message.ts";
 import { type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
 import { countSaid } from "../sessions/said-messages.ts";
 import { isRefusal, userTextOf } from "../sessions/transcript-lines.ts";
@@ -111,7 +111,7 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
     isWhole = false;
     if (message.type === "system" && message.subtype === "compact_boundary") summary ??= message.summary;
     const text = wordsOf(message, titleOf);
-    if (text) words.push({ at: message._createdAt ?? 0, text });
+    if (text) words.push({ at: saidAt(message), text });
     leftForWords -= countSaid(text ?? "", contextWindow);
     if (leftForWords < 0 || ++lines > MAX_EARLIER_LINES) break;
   }

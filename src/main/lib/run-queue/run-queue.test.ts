@@ -1,5 +1,6 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { answer, reply, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
@@ -71,6 +72,30 @@ test("after a stop, all messages wait until the person sends another one", async
   expect(asked(world, id)).toEqual(["user: direct", "user: B", "user: A"]);
   const told = world.page.sentOn("agent:queue-changed").map(([, left]) => (left as unknown[]).length);
   expect(told.at(-1)).toBe(0);
+});
+
+test("what a stop has held for a day isn't sent behind a newer word, and is told with its date", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+  const id = world.newSession();
+  const direct = world.send(id, "direct");
+  await until(isWorking(world, id));
+  await enqueue(world, id, "wait");
+  await world.agent.stopAgent(id);
+  await direct;
+
+  const now = Date.now;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + 7 * 86_400_000);
+  await world.send(id, "agreed");
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(asked(world, id)).toEqual(["user: direct", "user: agreed"]);
+  const [held] = world.agent.listQueuedAgentMessages(id);
+  expect(held).toMatchObject({ isHeld: true });
+
+  world.agent.cancelAgentQueuedMessage({ sessionId: id, messageId: "wait" });
+  await world.agent.submitOrEnqueueAgentMessage({ ...held!.input, dispatch: "now" }, world.page);
+  await until(isAtRest(world, id));
+  const written = `这条消息写于 ${minuteText(held!.queuedAt)}`;
+  expect(world.adapter.queries.at(-1)?.prompt).toMatch(new RegExp(`${written}[^<]*</written_at>\n\nwait$`));
 });
 
 test("a run that the person hasn't asked for lets nothing go on that waits since the stop", async () => {

@@ -30,9 +30,10 @@ export interface RunQueueNeeds {
   save(sessionId: string, entries: readonly WaitingMessage[]): void;
 }
 
+/** A held message waits until the person sends again, whatever else runs meanwhile. */
 interface WaitingMessage extends QueuedAgentMessage {
-  /** The person has stopped the session since. The message waits until they send again, whatever else runs meanwhile. */
-  isHeld?: boolean;
+  /** When the person has stopped the session. */
+  stoppedAt?: number;
 }
 
 interface SessionQueue {
@@ -42,7 +43,16 @@ interface SessionQueue {
 }
 
 const idOf = (entry: QueuedAgentMessage) => entry.input.queueMessageId;
-const hold = (entries: readonly WaitingMessage[], isHeld: boolean) => entries.map((entry) => ({ ...entry, isHeld }));
+
+/** After so long, a new message no longer means that those before the stop still hold. */
+const STALE_MS = 24 * 60 * 60_000;
+
+const letGo = (entries: readonly WaitingMessage[]) =>
+  entries.map((entry) =>
+    entry.stoppedAt !== undefined && entry.stoppedAt < Date.now() - STALE_MS
+      ? entry
+      : { ...entry, isHeld: false, stoppedAt: undefined },
+  );
 
 export class RunQueue {
   readonly #needs: RunQueueNeeds;
@@ -60,8 +70,9 @@ export class RunQueue {
     const queue = this.#load(sessionId);
     if (queue.dispatchingId === queueMessageId) return "started";
     if (queue.entries.some((entry) => idOf(entry) === queueMessageId)) return "queued";
-    const entry = { input, queuedAt: Date.now() };
-    const earlier = from === "person" ? hold(queue.entries, false) : queue.entries;
+    const queuedAt = Date.now();
+    const entry = { input: from === "person" ? { writtenAt: queuedAt, ...input } : input, queuedAt };
+    const earlier = from === "person" ? letGo(queue.entries) : queue.entries;
     this.#save(sessionId, input.dispatch === "now" ? [entry, ...earlier] : [...earlier, entry]);
     this.#tryDispatch(sessionId);
     if (queue.dispatchingId === queueMessageId) return "started";
@@ -104,7 +115,7 @@ export class RunQueue {
     const admittedId = dispatchingId ?? this.#needs.admittedMessageId(sessionId);
     return entries
       .filter((entry) => idOf(entry) !== admittedId)
-      .map(({ input, queuedAt }) => ({ input: { ...input }, queuedAt }));
+      .map(({ input, queuedAt, isHeld }) => ({ input: { ...input }, queuedAt, ...(isHeld && { isHeld }) }));
   }
 
   // For the core, and for pages that ask for all sessions. If a queue can't be read, these functions only log the error.
@@ -121,14 +132,22 @@ export class RunQueue {
     });
   }
 
-  /** Called when the person stops the session: what waits now stays until `letGoOn`. */
-  hold(sessionId: string): void {
-    this.#attempt(sessionId, () => this.#setHeld(sessionId, true));
+  /**
+   * What waits now stays until `letGoOn`. After a day, what waits since a stop by the person needs its own order to be
+   * sent.
+   */
+  hold(sessionId: string, because: "stop" | "failure" = "stop"): void {
+    const stoppedAt = because === "stop" ? Date.now() : undefined;
+    this.#attempt(sessionId, () =>
+      this.#setHeld(sessionId, (entries) =>
+        entries.map((entry) => ({ ...entry, isHeld: true, stoppedAt: entry.stoppedAt ?? stoppedAt })),
+      ),
+    );
   }
 
   /** Called when the person has the session work again. */
   letGoOn(sessionId: string): void {
-    this.#attempt(sessionId, () => this.#setHeld(sessionId, false));
+    this.#attempt(sessionId, () => this.#setHeld(sessionId, letGo));
   }
 
   /** Called if the session may be free now: a run or a stop is over, a page follows it, or a background task is done. */
@@ -212,11 +231,15 @@ export class RunQueue {
     return true;
   }
 
-  #setHeld(sessionId: string, isHeld: boolean): void {
+  #setHeld(sessionId: string, change: (entries: readonly WaitingMessage[]) => WaitingMessage[]): void {
     const queue = this.#load(sessionId);
-    if (queue.entries.every((entry) => Boolean(entry.isHeld) === isHeld)) return;
+    const changed = change(queue.entries);
+    const isSame = ({ isHeld = false, stoppedAt }: WaitingMessage, index: number) =>
+      isHeld === Boolean(queue.entries[index]?.isHeld) && stoppedAt === queue.entries[index]?.stoppedAt;
+    if (changed.every(isSame)) return;
     // Changed first, so that it also counts if the file can't be written.
-    queue.entries = hold(queue.entries, isHeld);
+    queue.entries = changed;
+    this.#tell(sessionId);
     this.#needs.save(sessionId, queue.entries);
   }
 

@@ -6,7 +6,7 @@ import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
-import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
+import { saidAt, withoutMarks } from "@velmora/shared/utils/user-message.ts";
 import { inTurns } from "../storage/in-turns.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { linesFromEnd } from "./transcript-end.ts";
@@ -63,7 +63,7 @@ export async function readSaidMessages(
     if (known.has(text)) continue;
     known.add(text);
     const told = withoutMiddle(tellMentions(text, titleOf), limit / 4);
-    said.push({ uuid, entryId: bindings[uuid], text: told, at: message._createdAt ?? 0 });
+    said.push({ uuid, entryId: bindings[uuid], text: told, at: saidAt(message) });
     left -= countSaid(text, limit);
     if (left < 0) break;
   }

@@ -2,6 +2,8 @@
 import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { nameReferences } from "@velmora/shared/utils/mention-tokens.ts";
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
+import { isFromPerson, saidAt } from "@velmora/shared/utils/user-message.ts";
 import { buildReferencedSessionsPrompt, type SessionReader } from "../../prompts/session-context.ts";
 import type { DelegationServices } from "../../run/run-needs.ts";
 import { resolveSessionSpecialist, takesSpecialists } from "../../sessions/session-specialist.ts";
@@ -16,6 +18,8 @@ export interface MessageTextContext {
   messageUuid?: string;
   /** True if the message joins a run that is in progress. */
   joinsRun?: boolean;
+  /** When the person wrote it, if it has waited since. */
+  writtenAt?: number;
   sessions: SessionReader;
   delegation: DelegationServices;
 }
@@ -30,9 +34,25 @@ export function buildMessageText(message: string, mentions: AgentMessageMentions
     buildMentionedToolsPrompt(mentions, context),
     buildReferencedSessionsPrompt(sessions, session.id, mentionedSessionIds),
     takesSpecialists(session) ? delegation.tellSpecialistReplies(session.id, { uuid: messageUuid, joinsRun }) : "",
+    tellWhenWritten(context),
     nameReferences(message, (id) => sessions.getAgentSessionMeta(id)?.title),
   ];
   return blocks.filter(Boolean).join("\n\n");
+}
+
+const USUAL_WAIT_MS = 60 * 60_000;
+
+/** Otherwise a message that was overtaken by later ones would count as the person's newest word. */
+function tellWhenWritten({ writtenAt, session, messageUuid, sessions }: MessageTextContext): string {
+  if (!writtenAt) return "";
+  const isOvertaken = () => {
+    for (const line of sessions.latestMessages(session.id)) {
+      if (isFromPerson(line) && line.uuid !== messageUuid) return saidAt(line) > writtenAt;
+    }
+    return false;
+  };
+  if (Date.now() - writtenAt < USUAL_WAIT_MS && !isOvertaken()) return "";
+  return `<written_at>下面这条消息写于 ${minuteText(writtenAt)}，等到现在才发出。它与用户后来说的不一致时，以后来的为准。</written_at>`;
 }
 
 function buildMentionedToolsPrompt(

@@ -35,6 +35,7 @@ export function buildContextualMessage(
     workspaceSlug: workspace?.slug,
     collaborationAvailable: builtin.collaborationAvailable,
     messageUuid: isCompactCommand(input.userMessage) ? undefined : order.message.uuid,
+    writtenAt: input.writtenAt,
     sessions,
     delegation: services.hooks.delegation,
   });

@@ -153,7 +153,7 @@ async function takeMessage(input: AgentSendMessageInput, sessions: SessionStore)
   }
   const uuid = userMessageUuid ?? randomUUID();
   if (!userMessageUuid || !(await sessions.searchUserMessage(sessionId, uuid))) {
-    sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid)]);
+    sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid, input.writtenAt)]);
   }
   return { text, uuid };
 }
