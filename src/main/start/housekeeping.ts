@@ -17,7 +17,9 @@ function archiveOldSessions({ services }: StartContext): void {
   try {
     const archiveAfterDays = getSetting("archiveAfterDays");
     if (archiveAfterDays <= 0) return;
-    const sessions = services.agents.sessions.autoArchiveAgentSessions(archiveAfterDays);
+    const { agent, sessions: stored } = services.agents;
+    // A busy one has an open question, a run that was cut off, or waiting messages.
+    const sessions = stored.autoArchiveAgentSessions(archiveAfterDays, (id) => agent.isAgentSessionBusy(id));
     const chats = autoArchiveConversations(archiveAfterDays);
     if (chats + sessions > 0) console.log(`[自动归档] 已归档 ${chats} 个对话, ${sessions} 个 Agent 会话`);
   } catch (error) {

@@ -166,11 +166,13 @@ test("the care of the whole index changes only what it is for", () => {
     sessions: [
       stored("old", { attachedFiles: ["/nowhere/a.txt"], attachedDirectories: [sessions.root, "/nowhere"] }),
       stored("pinned", { pinned: true }),
+      stored("parent"),
+      stored("asking", { sourceDelegationId: "d2", parentSessionId: "parent" }),
       stored("recent", { updatedAt: 3 * DAY }),
       stored("child", { sourceDelegationId: "d1", delegationStatus: "running", updatedAt: 3 * DAY }),
     ],
   });
-  expect(sessions.autoArchiveAgentSessions(7)).toBe(1);
+  expect(sessions.autoArchiveAgentSessions(7, (id) => id === "asking")).toBe(1);
   expect(sessions.getAgentSessionMeta("old")).toMatchObject({ archived: true, updatedAt: 1 });
   expect(sessions.markRunningDelegationsAsInterrupted()).toBe(1);
   expect(sessions.getAgentSessionMeta("child")?.delegationStatus).toBe("interrupted");

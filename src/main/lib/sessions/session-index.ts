@@ -7,6 +7,7 @@ import { PERSONAL_DEFAULT_AGENT_SESSION_TITLE } from "@velmora/shared/config/ses
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import {
   getAgentSessionMessagesPath,
   getAgentSessionsDir,
@@ -182,11 +183,14 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
     unmarkAgentSessionDeleting: (id) => void deleting.delete(id),
     isAgentSessionDeleting: (id) => deleting.has(id),
 
-    autoArchiveAgentSessions(daysThreshold) {
+    autoArchiveAgentSessions(daysThreshold, waits) {
       const limit = Date.now() - daysThreshold * DAY_MS;
-      const count = changeAll((session) =>
-        session.pinned || session.archived || session.updatedAt >= limit ? undefined : { ...session, archived: true },
-      );
+      const { sessions } = file.load();
+      const count = changeAll((session) => {
+        const isInUse = session.pinned || session.archived || session.updatedAt >= limit;
+        if (isInUse || collectSessionTree(sessions, session.id).some(({ id }) => waits(id))) return undefined;
+        return { ...session, archived: true };
+      });
       if (count > 0) console.log(`[Agent 会话] 自动归档 ${count} 个会话（阈值: ${daysThreshold} 天）`);
       return count;
     },

@@ -87,8 +87,11 @@ export interface SessionIndex {
   unmarkAgentSessionDeleting(id: string): void;
   isAgentSessionDeleting(id: string): boolean;
 
-  /** These three go through all sessions, and return how many they have changed. */
-  autoArchiveAgentSessions(daysThreshold: number): number;
+  /**
+   * These three go through all sessions, and return how many they have changed. What waits for the person isn't
+   * archived, nor what has delegated it.
+   */
+  autoArchiveAgentSessions(daysThreshold: number, waits: (sessionId: string) => boolean): number;
   markRunningDelegationsAsInterrupted(): number;
   cleanupStaleAttachedPaths(): number;
 }
