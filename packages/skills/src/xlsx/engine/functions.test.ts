@@ -59,6 +59,7 @@ test.each<[formula: string, result: string | number | boolean]>([
   ["ROUND(1.005,2)&ROUND(-2.5,0)&ROUNDUP(3.001,2)&MOD(-3,2)", "1.01-33.011"],
   ['AND(0.1+0.2=0.3,1-0.9-0.1=0,-2^2=4,"a"="A","10">9)', true],
   ['TEXT(1234.5,"[DBNum2]")&TEXT(105,"[DBNum1]")', "壹仟贰佰叁拾肆.伍一百〇五"],
+  ['TEXT("2026-12-24","[DBNum1]yyyy年m月d日")', "二〇二六年十二月二十四日"],
   ['TEXT(46235,"aaaa")&TEXT(0.256,"0.0%")&TEXT(5,"0!件")&TEXT(1.5,"[h]:mm")', "星期六25.6%5件36:00"],
   ['LENB("中文a")&LEFTB("中文a",4)&SUBSTITUTE("a-b-c","-","/",2)', "5中文a-b/c"],
   ["ROUND(MAX((D3-5000)*{3,10,20}%-{0,210,1410},0),2)", 490],

@@ -31,6 +31,12 @@ function inWords(number: number, kind: WordKind): string {
 
 const inDigits = (text: string, kind: WordKind) => text.replace(/\d/g, (digit) => WORDS[kind].digits[Number(digit)]!);
 
+/** "二〇二六年十二月二十四日": a year by its digits, and what is smaller as one says it. */
+const dayInWords = (text: string, kind: WordKind) =>
+  text.replace(/\d+/g, (part) =>
+    part.length > 2 ? inDigits(part, kind) : inWords(Number(part), kind).replace(/^一(?=十)/, ""),
+  );
+
 const WEEK = "日一二三四五六";
 
 /** `daysTo1904` is for workbooks whose days begin then. */
@@ -46,14 +52,15 @@ export function numberText(value: Scalar, code: string, daysTo1904 = 0): string 
     .replace(/!(.)/g, "\\$1")
     .replace(/"[^"]*"|a{3,4}/gi, (part) => {
       if (part.startsWith('"') || typeof figure !== "number") return part;
-      const day = WEEK[(Math.floor(figure + daysTo1904) + 6) % 7];
+      const day = WEEK.at((Math.floor(figure + daysTo1904) + 6) % 7);
       return `"${part.length === 4 ? "星期" : ""}${day}"`;
     });
   if (kind && typeof figure === "number" && /^(General)?$/i.test(plain)) return inWords(figure, kind);
   const isDate = /[ymd]/i.test(plain.replace(/"[^"]*"|\\./g, "")) && !/\[[hms]+\]/i.test(plain);
   try {
     const text = format(plain, typeof figure === "number" && isDate ? figure + daysTo1904 : (figure ?? 0));
-    return kind ? inDigits(text, kind) : text;
+    if (!kind) return text;
+    return isDate ? dayInWords(text, kind) : inDigits(text, kind);
   } catch {
     // Excel too refuses a format that it can't read.
     throw FAULT.value;
