@@ -23,15 +23,21 @@ export interface ChatRunOptions extends RunExtensions {
  * Never fails: if a run is refused, the reason is in its outcome. No approvals are requested, since nobody in a chat
  * can answer them. A run that a restart has cut off goes on first, since a chat has no other way to ask for that.
  */
-export async function runForChat(needs: BridgeNeeds, input: AgentSendMessageInput, options: ChatRunOptions) {
-  const { agent, sessions } = needs.agents;
+export async function runForChat(
+  needs: BridgeNeeds,
+  input: AgentSendMessageInput,
+  options: ChatRunOptions,
+): Promise<RunOutcome> {
+  const { agent } = needs.agents;
   const { sessionId } = input;
   const { piCustomTools } = options;
-  const session = sessions.getAgentSessionMeta(sessionId);
-  if (session?.durablePending && !agent.isAgentSessionActive(sessionId)) {
+  if (agent.isAgentSessionInterrupted(sessionId)) {
     const resumed = await followRun(needs, sessionId, options, undefined, (callbacks) =>
       agent.resumeAgentHeadless(sessionId, callbacks, { piCustomTools }),
     );
+    // Its model or folder may be gone. The message would be refused too, but without saying why.
+    if (resumed.status === "failed" && agent.isAgentSessionInterrupted(sessionId))
+      return { ...resumed, error: `上次没有做完的任务不能继续：${resumed.error}\n发送 /stop 放弃它。` };
     if (resumed.status === "stopped" || resumed.status === "paused" || GO_ON.test(options.said.trim())) return resumed;
   }
   const userMessageUuid = randomUUID();

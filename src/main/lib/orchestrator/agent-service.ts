@@ -198,6 +198,11 @@ export class RunningAgentService implements AgentService {
     return this.#runs.isActive(sessionId);
   }
 
+  isAgentSessionInterrupted(sessionId: string): boolean {
+    const isPending = this.#needs.sessions.getAgentSessionMeta(sessionId)?.durablePending === true;
+    return isPending && !this.#starts.isReserved(sessionId);
+  }
+
   hasActiveAgentSessions(): boolean {
     return this.#runs.hasActiveSessions();
   }

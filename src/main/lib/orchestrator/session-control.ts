@@ -72,7 +72,8 @@ export class SessionControl {
 
     let isAborted = true;
     await attempt(async () => {
-      if (!sessions.getAgentSessionMeta(sessionId)?.durablePending) return;
+      const { durablePending, durableInput } = sessions.getAgentSessionMeta(sessionId) ?? {};
+      if (!durablePending || durableInput?.untaken) return;
       isAborted = false;
       await abortInterruptedRun(sessionId, sessions);
       isAborted = true;

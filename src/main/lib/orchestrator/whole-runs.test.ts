@@ -632,6 +632,35 @@ test.each(["credential", "MCP server", "quit"])("a pause holds while a run is be
   expect(world.transcript(id)).toContain("assistant: Done");
 });
 
+test("a message whose program dies before the agent's process has taken it begins after the next start", async () => {
+  const never: Script = () => new Promise(() => {});
+  using world = openTestWorld({ scripts: [never] });
+  const id = world.newSession();
+  void world.send(id, "整理附件", { rawUserMessage: "整理", userMessageUuid: "u1" });
+  await until(() => world.adapter.queries.length > 0);
+
+  const next = openTestWorld({ root: world.root, scripts: [reply("Done")] });
+  expect(next.agent.isAgentSessionInterrupted(id)).toBe(true);
+  await next.agent.resumeAgent(id, next.page);
+  expect(next.adapter.queries).toMatchObject([
+    { prompt: expect.stringContaining("整理附件"), initialUserMessageUuid: "u1" },
+  ]);
+  expect(next.adapter.queries[0]).not.toHaveProperty("durableResume");
+  expect(next.transcript(id)).toEqual(["user: 整理", "assistant: Done", "result: success"]);
+  expect(next.sessions.getAgentSessionMeta(id)).toMatchObject({ durablePending: false });
+});
+
+test("a run that the agent's process couldn't take isn't there to go on", async () => {
+  using world = openTestWorld({ scripts: [fails("Agent 进程没有启动"), reply("Done")] });
+  const id = world.newSession();
+  await world.send(id, "one");
+  world.channel.enabled = false;
+  await world.send(id, "two");
+  world.channel.enabled = true;
+  await world.send(id, "three");
+  expect(world.transcript(id).filter((line) => line.startsWith("assistant"))).toEqual(["assistant: Done"]);
+});
+
 test("a run waits for a service that is restarting", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });
   const authorize = vi.fn(async () => "key").mockRejectedValueOnce(new TypeError("fetch failed"));

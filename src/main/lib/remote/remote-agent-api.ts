@@ -67,13 +67,13 @@ export class RemoteAgentApi {
 
   getTranscript(sessionId: string): RemoteTranscript {
     const { sessions, agent } = this.#needs.agents;
-    const { title, durablePending = false } = this.#requireSession(sessionId);
+    const { title } = this.#requireSession(sessionId);
     const running = agent.isAgentSessionActive(sessionId);
     const stored = takeLatest(sessions.latestMessages(sessionId));
     return {
       items: projectTranscript([...stored, ...agent.getLiveAgentSessionSDKMessages(sessionId)]),
       running,
-      interrupted: durablePending && !running,
+      interrupted: agent.isAgentSessionInterrupted(sessionId),
       title,
       pending: this.#requestsOf(sessionId).flatMap((event) => projectRequest(withPlanText(event)) ?? []),
     };
@@ -120,8 +120,7 @@ export class RemoteAgentApi {
       const { disposition } = await agent.submitOrEnqueueAgentMessage(waiting, page);
       // Resumes the interrupted run first, since the phone has no other way to do so. The message waits until it has
       // ended.
-      if (session.durablePending && !agent.isAgentSessionActive(sessionId))
-        agent.resumeAgent(sessionId, page).catch(reportRefusal);
+      if (agent.isAgentSessionInterrupted(sessionId)) agent.resumeAgent(sessionId, page).catch(reportRefusal);
       return { userItemId, disposition: disposition === "queued" ? "queued" : "started" };
     }
     // Marks the session as taken over by the person, so that the next run of the scheduled task gets another one.

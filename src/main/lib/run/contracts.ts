@@ -88,6 +88,8 @@ export interface AgentService {
   /** True if the session is starting or running, has messages in its queue, or has a run that can be resumed. */
   isAgentSessionBusy(sessionId: string): boolean;
   isAgentSessionActive(sessionId: string): boolean;
+  /** Whether the session's run was paused or cut off, and nobody has had it go on yet. */
+  isAgentSessionInterrupted(sessionId: string): boolean;
   hasActiveAgentSessions(): boolean;
   /** The mode of the run under way, which may differ from the session's own. */
   getLivePermissionMode(sessionId: string): VelmoraPermissionMode | undefined;

@@ -10,6 +10,7 @@ import { quietly, type RunEndDetails } from "../run-reporter.ts";
 import { emptyReplyFailure, executionFailure, type RunFailure, reportedFailure } from "./failures.ts";
 import { type FollowContext, publishMessage, type QueryResult } from "./follow-query.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
+import { endUntaken } from "./unfinished-run.ts";
 
 const PLAN_SUGGESTION = "请执行该计划";
 
@@ -53,7 +54,7 @@ export class RunEnding {
       this.#fail(failure, { resultSubtype: "empty_response", resultErrors: [failure.text] });
     } else {
       this.#suggestPlan();
-      this.#close({});
+      this.#close({}, undefined, result);
       const errorText = describeFailedResult(result);
       this.#complete({ stoppedByUser: false, ...resultOf(result), ...(errorText && { errorText }) });
     }
@@ -106,8 +107,11 @@ export class RunEnding {
     quietly("保存部分执行结果", () => run.save());
     if (failure) quietly("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
     const forgotten = failure && this.#hasOutgrownMemory(failure, result) ? { sdkSessionId: undefined } : {};
+    const untaken = result?.subtype === "paused" ? {} : endUntaken(sessions, sessionId);
     if (!this.#isDeleting()) {
-      quietly("更新会话状态", () => sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten }));
+      quietly("更新会话状态", () =>
+        sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten, ...untaken }),
+      );
     }
     this.release();
   }

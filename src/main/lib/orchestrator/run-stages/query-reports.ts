@@ -1,11 +1,11 @@
 // What a query reports beside its messages: the names under which the agent loop keeps the conversation, the model, and
 // whether the run could be resumed. Reports of a run that is over change nothing any more.
-import type { DurableRunInput } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { inferAgentSdkContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import type { AgentQueryFunctions } from "../../run/agent-adapter.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
+import { toDurableInput } from "./unfinished-run.ts";
 
 type Reports = Pick<
   AgentQueryFunctions,
@@ -28,11 +28,9 @@ export function createQueryReports(
     }
   };
 
-  let isOpen = false;
   return {
     onSessionId: (sdkSessionId, piSessionFile) =>
       write(" SDK session_id ", () => {
-        isOpen = true;
         const known = sessions.getAgentSessionMeta(sessionId);
         const isOther = known?.sdkSessionId !== sdkSessionId;
         if (!isOther && (!piSessionFile || known.piSessionFile === piSessionFile)) return;
@@ -52,11 +50,11 @@ export function createQueryReports(
     onDurablePending: (durablePending) =>
       write("任务状态", () => {
         if (run.durablePending === durablePending) return;
-        // If an earlier run is still unfinished, the adapter refuses this one and reports that run as pending. Its
-        // record must not be replaced by this message.
-        const earlier = sessions.getAgentSessionMeta(sessionId);
-        if (durablePending && earlier?.durablePending && !isOpen && !input.resumePending) return;
-        const durableInput = durablePending ? toDurableInput() : undefined;
+        // If an earlier run is still unfinished, this one only compacts the context, and reports that run as pending.
+        // Its record must not be replaced.
+        const { durablePending: isPending, durableInput: known } = sessions.getAgentSessionMeta(sessionId) ?? {};
+        if (durablePending && isPending && !known?.untaken && !input.resumePending) return;
+        const durableInput = durablePending ? toDurableInput(input, message, run.permissionMode) : undefined;
         sessions.updateAgentSessionMeta(sessionId, { durablePending, durableInput });
         run.durablePending = durablePending;
       }),
@@ -70,21 +68,4 @@ export function createQueryReports(
     },
     onRetry: (update) => tell({ type: "retry", ...update }),
   };
-
-  function toDurableInput(): DurableRunInput {
-    return {
-      userMessageUuid: input.userMessageUuid ?? message.uuid,
-      channelId: input.channelId,
-      modelId: input.modelId,
-      additionalDirectories: input.additionalDirectories,
-      mentionedSkills: input.mentionedSkills,
-      mentionedMcpServers: input.mentionedMcpServers,
-      mentionedSessionIds: input.mentionedSessionIds,
-      mentionedTodoIds: input.mentionedTodoIds,
-      mentionedCalendarEventIds: input.mentionedCalendarEventIds,
-      triggeredBy: input.triggeredBy,
-      automationContext: input.automationContext,
-      permissionModeOverride: run.permissionMode,
-    };
-  }
 }

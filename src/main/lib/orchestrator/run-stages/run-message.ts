@@ -23,13 +23,14 @@ import type { MessageRequest, OrchestratorNeeds, RunMessage, RunOrder } from "./
 import { checkBeforeRun, PreflightError } from "./preflight.ts";
 import { preflightErrors } from "./preflight-errors.ts";
 import { RunStoppedError, unlessStopped } from "./stop.ts";
+import { beginIfUntaken, beginUnfinished, endUntaken } from "./unfinished-run.ts";
 
 /** Resolves when the run is over. Rejects only when nobody has been told of its end. */
-export async function runMessage(request: MessageRequest, needs: OrchestratorNeeds, runs: ActiveRuns): Promise<void> {
-  const { input, reporter, stop } = request;
+export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds, runs: ActiveRuns): Promise<void> {
+  const { reporter, stop } = asked;
   const { sessions, services } = needs;
-  const { sessionId, runGeneration: reserved } = input;
-  const startedAt = input.startedAt ?? Date.now();
+  const { sessionId, runGeneration: reserved } = asked.input;
+  const startedAt = asked.input.startedAt ?? Date.now();
   const refuse = (reason: string) => {
     reporter.failed(reason, reserved);
     reporter.ended(noMessages, { startedAt, runGeneration: reserved });
@@ -46,15 +47,17 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
   const stored = sessions.getAgentSessionMeta(sessionId);
   if (!stored) throw new Error(`工作不存在: ${sessionId}`);
   // The adapter would refuse it as well, but only after the message was saved.
-  if (stored.durablePending && !input.resumePending && !isCompactCommand(input.userMessage)) {
+  if (stored.durablePending && !asked.input.resumePending && !isCompactCommand(asked.input.userMessage)) {
     refuse(UNFINISHED_RUN);
     return;
   }
+  const input = beginIfUntaken(asked.input, stored);
+  const request = { ...asked, input };
 
   const runGeneration = reserved ?? runs.reserveRunGeneration(sessionId);
   const endBeforeRun = () => {
     const stoppedByUser = stop.aborted;
-    if (stoppedByUser) markStopped(sessions, sessionId, true);
+    note(sessions, sessionId, { ...endUntaken(sessions, sessionId), ...(stoppedByUser && { stoppedByUser }) });
     reporter.ended(noMessages, { stoppedByUser, startedAt, runGeneration });
   };
   let message: RunMessage;
@@ -66,10 +69,10 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     endBeforeRun();
     return;
   }
+  note(sessions, sessionId, { stoppedByUser: false, ...beginUnfinished(input, message) });
   if (!input.resumePending && !input.retryOfErrorUuid) {
     reporter.began({ startedAt, runGeneration, userMessage: message.text, userMessageUuid: message.uuid });
   }
-  markStopped(sessions, sessionId, false);
 
   const credential = new RunCredential(
     () => needs.authorizeOfficialModel(input.channelId, sessionId),
@@ -85,6 +88,9 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     );
     if (order) await executeRun(order, needs, runs);
     else endBeforeRun();
+  } catch (error) {
+    note(sessions, sessionId, endUntaken(sessions, sessionId));
+    throw error;
   } finally {
     await credential.close();
   }
@@ -216,9 +222,10 @@ function reportPreflightError(
   reporter.failed(text, runGeneration);
 }
 
-function markStopped(sessions: SessionStore, sessionId: string, stoppedByUser: boolean): void {
+/** Failures are only logged: the run must come to its end all the same. */
+function note(sessions: SessionStore, sessionId: string, changes: Partial<AgentSessionMeta>): void {
   try {
-    sessions.updateAgentSessionMeta(sessionId, { stoppedByUser });
+    if (Object.keys(changes).length > 0) sessions.updateAgentSessionMeta(sessionId, changes);
   } catch (error) {
     console.warn(`[Agent 编排] 更新会话状态失败: ${sessionId}`, error);
   }
