@@ -4,7 +4,7 @@ import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts"
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
-import { Clock, Pause, Play, Plus, Power, Trash2 } from "lucide-react";
+import { Clock, Pause, Play, Plus, Power, SquareArrowOutUpRight, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import {
@@ -13,12 +13,20 @@ import {
   createDefaultAutomationDraft,
   editAutomationAtom,
 } from "../state/automations.ts";
+import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
+import { classNames } from "../ui/class-names.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { PageFrame, PageHeader } from "../ui/page-frame.tsx";
-import { formatAutomationStatus, formatScheduleText, nextAutomationName } from "./automation-texts.ts";
+import {
+  failedRunOf,
+  formatAutomationStatus,
+  formatScheduleText,
+  isCompleted,
+  nextAutomationName,
+} from "./automation-texts.ts";
 import { noteOnRun, runTaskNow } from "./run-now.ts";
 
 const PROMPT_LENGTH = 60;
@@ -28,8 +36,8 @@ const HOW_TO_BEGIN =
 
 const GROUPS: Record<string, (automation: Automation) => boolean> = {
   启用中: ({ active }) => active,
-  已暂停: ({ active, completedAt }) => !active && !completedAt,
-  已完成: ({ active, completedAt }) => !active && Boolean(completedAt),
+  已暂停: (task) => !task.active && !isCompleted(task),
+  已完成: isCompleted,
 };
 
 export function AutomationList() {
@@ -98,13 +106,17 @@ function AutomationGroup({ title, tasks, onDelete }: GroupProps) {
 function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void }) {
   const store = useStore();
   const { name, prompt, active } = task;
+  const failed = failedRunOf(task);
   const onHover = "opacity-0 focus-visible:opacity-100 group-hover:opacity-100";
   return (
     <li className="group relative transition-colors hover:bg-hover/50">
       <button
         type="button"
         onClick={() => store.set(editAutomationAtom, task)}
-        className="flex w-full flex-col gap-1.5 py-3 pr-30 pl-4 text-left -outline-offset-2"
+        className={classNames(
+          "flex w-full flex-col gap-1.5 py-3 pl-4 text-left -outline-offset-2",
+          failed ? "pr-38" : "pr-30",
+        )}
       >
         <span className="flex w-full items-baseline gap-3">
           <span className="max-w-full shrink-0 truncate font-medium">{name}</span>
@@ -113,10 +125,20 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
         <span className="flex flex-wrap items-center gap-x-1.5 text-ink-soft text-xs tabular-nums">
           <Clock aria-hidden className="size-3.5" />
           {formatScheduleText(task)}
-          <span className={active ? "ml-3 text-accent" : "ml-3"}>{formatAutomationStatus(task)}</span>
+          <span className={classNames("ml-3", active && "text-accent", failed && "text-danger")}>
+            {formatAutomationStatus(task)}
+          </span>
         </span>
       </button>
       <div className="absolute top-1/2 right-3 flex -translate-y-1/2 gap-1">
+        {failed?.sessionId && (
+          <IconButton
+            label={`打开 ${name} 的工作`}
+            title="打开这次工作"
+            icon={SquareArrowOutUpRight}
+            onClick={() => store.set(openRememberedSessionAtom, failed.sessionId)}
+          />
+        )}
         <IconButton
           label={`立即运行 ${name}`}
           title="立即运行一次"

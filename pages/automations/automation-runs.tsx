@@ -9,7 +9,7 @@ import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
-import { describePause } from "./automation-texts.ts";
+import { describePause, isCompleted } from "./automation-texts.ts";
 import { runTaskNow } from "./run-now.ts";
 import type { TaskForm } from "./task-form.ts";
 
@@ -22,11 +22,12 @@ const STATUSES = {
 };
 
 export function RunFacts({ task }: { task: Automation }) {
-  const { active, completedAt, lastRunAt, nextRunAt, runCount = 0 } = task;
+  const { active, lastRunAt, nextRunAt, runCount = 0 } = task;
+  const isDone = isCompleted(task);
   const limit = task.scheduleType === "once" ? 1 : task.maxRuns;
   const facts = {
     上次运行: formatAutomationTime(lastRunAt),
-    下次运行: completedAt ? "已完成" : active ? formatAutomationTime(nextRunAt) : describePause(task),
+    下次运行: isDone ? "已完成" : active ? formatAutomationTime(nextRunAt) : describePause(task),
     ...((limit || runCount > 0) && { 已执行: limit ? `${runCount} / ${limit} 次` : `${runCount} 次` }),
   };
   return (
@@ -37,7 +38,7 @@ export function RunFacts({ task }: { task: Automation }) {
           {value}
         </p>
       ))}
-      {completedAt && (
+      {isDone && (
         <p className="flex items-center gap-1.5 text-done">
           <CircleCheck aria-hidden className="size-3.5" />
           任务已完成（重新启用可再跑一轮）

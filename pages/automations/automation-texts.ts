@@ -1,6 +1,6 @@
 // The texts for scheduled tasks in their list.
 import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-defaults.ts";
-import type { Automation } from "@velmora/shared/types/automation.ts";
+import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime, formatRecurrence } from "@velmora/shared/utils/automation-rules.ts";
 import { listMissingAutomationFields } from "./automation-draft.ts";
 
@@ -15,9 +15,19 @@ export function formatScheduleText(automation: Automation): string {
   return maxRuns && scheduleType !== "daily" && scheduleType !== "weekly" ? `${text}·限 ${maxRuns} 次` : text;
 }
 
+/** The only run of a task that should run once, if it has failed. */
+export function failedRunOf({ scheduleType, active, runCount = 0, runHistory }: Automation): AutomationRun | undefined {
+  if (scheduleType !== "once" || active || runCount === 0) return undefined;
+  const last = runHistory.find(({ status }) => status !== "skipped");
+  return last?.status === "error" ? last : undefined;
+}
+
+export const isCompleted = (task: Automation): boolean =>
+  !task.active && Boolean(task.completedAt) && !failedRunOf(task);
+
 export function formatAutomationStatus(automation: Automation): string {
-  const { active, nextRunAt, completedAt } = automation;
-  if (!active) return completedAt ? "已完成" : describePause(automation);
+  const { active, nextRunAt } = automation;
+  if (!active) return isCompleted(automation) ? "已完成" : describePause(automation);
   const form = { month: "numeric", day: "numeric", hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
   return `下次 ${nextRunAt ? new Date(nextRunAt).toLocaleString("zh-CN", form) : "—"}`;
 }
@@ -26,6 +36,8 @@ export function describePause(task: Automation): string {
   const { consecutiveFailures = 0 } = task;
   const missing = listMissingAutomationFields(task);
   if (missing.length > 0) return `未启用，还缺${missing.join("、")}`;
+  const failed = failedRunOf(task);
+  if (failed) return failed.isExcused ? "已中断" : "失败";
   if (consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return "已暂停";
   return `连续失败 ${consecutiveFailures} 次，已暂停`;
 }

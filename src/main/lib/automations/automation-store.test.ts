@@ -34,6 +34,13 @@ test("a single run that is tried before its time still comes", () => {
   expect(record(scheduledAt)).toMatchObject({ active: false, completedAt: seen.now });
 });
 
+test("a single run that fails doesn't complete its task", () => {
+  const { store, seen, create } = openAutomations();
+  const id = create({ scheduleType: "once", scheduledAt: seen.now });
+  const run = { runAt: seen.now, sessionId: "s", status: "error" } as const;
+  expect(store.appendRun(id, run)).toMatchObject({ active: false, completedAt: undefined });
+});
+
 test("a task without a workspace is paused, and an update that would switch it on changes nothing", () => {
   const { store, create, task } = openAutomations();
   const id = create();

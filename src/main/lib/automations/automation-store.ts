@@ -188,7 +188,8 @@ function recordRun(automation: Automation, run: AutomationRun, now: number): voi
   Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: computeNextRunAt(automation, now) });
   const limit = isOnce ? 1 : automation.maxRuns;
   if (!limit || runCount < limit) return;
-  Object.assign(automation, { active: false, completedAt: now });
+  // A single run that has failed leaves its task undone.
+  Object.assign(automation, { active: false, completedAt: isOnce && run.status === "error" ? undefined : now });
   console.log(`[定时任务] ${automation.name} 已达成运行上限（${runCount} 次），自动完成停用`);
 }
 
