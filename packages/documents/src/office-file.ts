@@ -2,7 +2,17 @@
 import { posix } from "node:path";
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from "fflate";
 import { Problem } from "./problem.ts";
-import { attribute, childElements, create, type Document, NAMESPACES, parseXml, printXml } from "./xml.ts";
+import {
+  attribute,
+  childElements,
+  create,
+  type Document,
+  type Element,
+  NAMESPACES,
+  parseXml,
+  printXml,
+  setAttribute,
+} from "./xml.ts";
 
 const TYPES_PART = "[Content_Types].xml";
 const DOCUMENT_RELATION = /\/relationships\/officeDocument$/;
@@ -17,6 +27,25 @@ export function requireOfficeName(output: string, extension: keyof typeof FILE_N
   if (FILE_NAMES[extension].test(output)) return;
   throw new Problem(`写出的是 .${extension} 格式，${output} 打不开。把输出文件名改成以 .${extension} 结尾。`);
 }
+
+const OPEN = "vnd.openxmlformats-officedocument";
+/** What a file with this extension says that it is. Office opens none that says something else. */
+const KINDS: Partial<Record<string, string>> = {
+  docx: `${OPEN}.wordprocessingml.document`,
+  dotx: `${OPEN}.wordprocessingml.template`,
+  docm: "vnd.ms-word.document.macroEnabled",
+  dotm: "vnd.ms-word.template.macroEnabledTemplate",
+  xlsx: `${OPEN}.spreadsheetml.sheet`,
+  xltx: `${OPEN}.spreadsheetml.template`,
+  xlsm: "vnd.ms-excel.sheet.macroEnabled",
+  xltm: "vnd.ms-excel.template.macroEnabled",
+  pptx: `${OPEN}.presentationml.presentation`,
+  potx: `${OPEN}.presentationml.template`,
+  ppsx: `${OPEN}.presentationml.slideshow`,
+  pptm: "vnd.ms-powerpoint.presentation.macroEnabled",
+  potm: "vnd.ms-powerpoint.template.macroEnabled",
+  ppsm: "vnd.ms-powerpoint.slideshow.macroEnabled",
+};
 
 /** `type` is the extension, such as "png". */
 interface Picture {
@@ -180,10 +209,22 @@ export class OfficeFile {
   }
 
   contentType(part: string): string | undefined {
-    const entry = childElements(this.xml(TYPES_PART).documentElement, "ct:Override").find(
+    return attribute(this.#typeEntry(part), "ContentType");
+  }
+
+  #typeEntry(part: string): Element | undefined {
+    return childElements(this.xml(TYPES_PART).documentElement, "ct:Override").find(
       (candidate) => attribute(candidate, "PartName") === `/${part}`,
     );
-    return attribute(entry, "ContentType");
+  }
+
+  /** Before it is saved under another name. */
+  fitName(output: string): void {
+    const extension = posix.extname(output).slice(1).toLowerCase();
+    if (!extension.endsWith("m") && this.list(/\/vbaProject\.bin$/).length > 0)
+      throw new Problem(`文件里有宏，叫 ${output} 就打不开了。把输出文件名改成以 .${extension.slice(0, -1)}m 结尾。`);
+    const [kind, entry] = [KINDS[extension], this.#typeEntry(this.main)];
+    if (kind && entry) setAttribute(entry, "ContentType", `application/${kind}.main+xml`);
   }
 
   #declare(name: "ct:Override" | "ct:Default", attributes: Record<string, string>): void {

@@ -54,6 +54,7 @@ await runCommands({
       requireOfficeName(output, "docx");
       assertFree(output, overwrite);
       const document = openDocument(readBytes(input));
+      document.file.fitName(output);
       const operations = readOperations(source, wordOperation);
       if (operations.length === 0) throw new Problem("没有给出任何操作。");
       const done = changeDocument(document, operations);

@@ -27,6 +27,7 @@ export const DECK_COMMANDS: Record<"read" | "edit", Command> = {
       requireOfficeName(output, "pptx");
       assertFree(output, overwrite);
       const deck = openDeck(readBytes(input));
+      deck.file.fitName(output);
       const operations = readOperations(source, deckOperation);
       if (operations.length === 0) throw new Problem("没有给出任何操作。");
       const done = changeDeck(deck, operations);

@@ -1,8 +1,9 @@
 // "xlsx.mjs" of the skill "xlsx".
+
+import { requireOfficeName } from "@velmora/documents/office-file.ts";
 import { isBinary } from "../../../../src/main/lib/files/plain-text.ts";
 import { Problem, requireNames, runCommands } from "../shared/commands.ts";
 import { assertFree, readBytes, writeResult } from "../shared/files.ts";
-import { requireOfficeName } from "../shared/office-file.ts";
 import { readOperations } from "../shared/operations.ts";
 import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
@@ -26,6 +27,7 @@ function openWorkbook(file: string): Workbook {
 
 function change(workbook: Workbook, source: string, output: string, overwrite?: boolean): string {
   requireOfficeName(output, "xlsx");
+  workbook.file.fitName(output);
   assertFree(output, overwrite);
   const operations = readOperations(source, workbookOperation);
   if (operations.length === 0) throw new Problem("没有给出任何操作。");
