@@ -5,8 +5,8 @@ import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { isSameData, showKeptNotice } from "../drafts/use-draft.ts";
-import { meetStored } from "../rules/draft-meeting.ts";
+import { showKeptNotice } from "../drafts/use-draft.ts";
+import { isSameData, meetStored } from "../rules/draft-meeting.ts";
 import {
   type AutomationDraft,
   automationEditorAtom,

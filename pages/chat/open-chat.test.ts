@@ -14,7 +14,6 @@ import { chatReloadCounterAtom } from "./cells.ts";
 import { listenToChats } from "./global-chat-listeners.tsx";
 import { createOpenChat } from "./open-chat.ts";
 import { countFittingItems } from "./overflow-toolbar.tsx";
-import { createPromptChanges } from "./prompt-changes.ts";
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -123,30 +122,6 @@ test("a file that can't be stored is named in a notice, and a message that can't
   await reply();
   expect(notice).toHaveBeenLastCalledWith("以下附件未能保存，未随消息发送：报告.pdf");
   expect(sends).toMatchObject([{ userMessage: "请看", attachments: undefined }]);
-});
-
-test("fast edits of several prompts are all saved, and failed ones are restored when the prompt is opened again", async () => {
-  const bridge = createFakeBridge();
-  vi.stubGlobal("pageBridge", bridge.page);
-  const changes = createPromptChanges(createStore());
-  changes.saveSoon("a", { name: "名" });
-  changes.saveSoon("a", { content: "文" });
-  changes.saveSoon("b", { name: "乙" });
-  changes.saveNow();
-  expect(bridge.requests.map(({ args }) => args)).toEqual([
-    ["a", { name: "名", content: "文" }],
-    ["b", { name: "乙" }],
-  ]);
-
-  const updateSystemPrompt = vi.fn(async () => Promise.reject(new Error("磁盘已满")));
-  vi.stubGlobal("pageBridge", { updateSystemPrompt });
-  changes.saveSoon("c", { name: "丙", content: "旧" });
-  changes.saveNow();
-  await new Promise(setImmediate);
-  changes.saveSoon("c", { content: "新" });
-  changes.saveNow();
-  expect(updateSystemPrompt).toHaveBeenLastCalledWith("c", { name: "丙", content: "新" });
-  expect(createPromptChanges(createStore()).findUnsaved("c")).toEqual({ name: "丙", content: "新" });
 });
 
 test("the toolbar only reserves space for the button with more items if something doesn't fit", () => {

@@ -1,22 +1,20 @@
 // The sidebar for editing system prompts. It is placed next to a wide chat, and covers a narrow one.
-import type { SystemPrompt, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
+import type { SystemPrompt } from "@velmora/shared/types/system-prompt.ts";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Plus, Star, Trash2, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from "react";
 import { uiCopy } from "../rules/ui-copy.ts";
-import { setMapKey } from "../state/collections.ts";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { Switch } from "../ui/switch.tsx";
 import { TextArea, TextField } from "../ui/text-field.tsx";
-import { useWindowEvent } from "../ui/window-event.ts";
 import {
   promptSidebarOpenAtom,
   selectedSystemPromptAtom,
   selectedSystemPromptIdAtom,
   systemPromptsAtom,
 } from "./cells.ts";
-import { createPromptChanges } from "./prompt-changes.ts";
+import { createPromptChanges, textOf } from "./prompt-changes.ts";
 import { PromptName } from "./prompt-picker.tsx";
 
 const APPENDING = "追加日期时间和用户名";
@@ -27,23 +25,6 @@ export function SystemPromptSidebar() {
   const { prompts, defaultPromptId, appendDateTimeAndUserName } = useAtomValue(systemPromptsAtom);
   const selected = useAtomValue(selectedSystemPromptAtom);
   const [changes] = useState(() => createPromptChanges(store));
-  useEffect(() => changes.saveNow, [changes]);
-  useWindowEvent("beforeunload", changes.saveNow);
-  // The typed text is shown instead of the stored prompt, because the stored one may still be changed by the response
-  // to an earlier save.
-  const [typed, setTyped] = useState(new Map<string, Partial<SystemPromptInput>>());
-  const type = (id: string, fields: Partial<SystemPromptInput>) => {
-    setTyped((all) => setMapKey(all, id, { ...all.get(id), ...fields }));
-    changes.saveSoon(id, fields);
-  };
-  const selectedId = selected?.id;
-  const resume = useEffectEvent((id: string) => {
-    const unsaved = changes.findUnsaved(id);
-    if (unsaved) type(id, unsaved);
-  });
-  useEffect(() => {
-    if (selectedId) resume(selectedId);
-  }, [selectedId]);
   const sidebar = useRef<HTMLElement>(null);
   // The pressed button is removed. Without the focus in the sidebar, the next keys would go to the session.
   const keepingFocus = (act: (id: string) => void) => (id: string) => {
@@ -92,7 +73,7 @@ export function SystemPromptSidebar() {
           ))}
         </ul>
         <div className="flex min-h-0 flex-1 flex-col gap-1.5 p-4">
-          {selected && <PromptFields prompt={{ ...selected, ...typed.get(selected.id) }} onType={type} />}
+          {selected && <PromptFields key={selected.id} prompt={selected} changes={changes} />}
         </div>
         <footer className="flex shrink-0 items-center justify-between border-line border-t px-4 pt-3 pb-corner text-sm">
           {APPENDING}
@@ -134,13 +115,14 @@ function SystemPromptListItem(props: SystemPromptListItemProps) {
   );
 }
 
-interface PromptFieldsProps {
-  prompt: SystemPrompt;
-  onType(id: string, fields: Partial<SystemPromptInput>): void;
-}
+type PromptChanges = ReturnType<typeof createPromptChanges>;
 
-function PromptFields({ prompt: { id, name, content, isBuiltin }, onType }: PromptFieldsProps) {
+function PromptFields({ prompt, changes }: { prompt: SystemPrompt; changes: PromptChanges }) {
   const fieldId = useId();
+  const [text] = useState(() => changes.openText(prompt));
+  const { value } = useSyncExternalStore(text.subscribe, text.getState);
+  useEffect(() => text.follow(textOf(prompt)), [text, prompt]);
+  const { isBuiltin } = prompt;
   return (
     <>
       <label htmlFor={`${fieldId}name`} className="text-ink-soft text-xs">
@@ -150,8 +132,8 @@ function PromptFields({ prompt: { id, name, content, isBuiltin }, onType }: Prom
         id={`${fieldId}name`}
         maxLength={50}
         readOnly={isBuiltin}
-        value={name}
-        onChange={({ target }) => onType(id, { name: target.value })}
+        value={value.name}
+        onChange={({ target }) => text.type({ ...value, name: target.value })}
         className="shrink-0 read-only:opacity-60"
       />
       <label htmlFor={`${fieldId}content`} className="mt-2 text-ink-soft text-xs">
@@ -161,8 +143,8 @@ function PromptFields({ prompt: { id, name, content, isBuiltin }, onType }: Prom
         id={`${fieldId}content`}
         placeholder="输入系统提示词内容..."
         readOnly={isBuiltin}
-        value={content}
-        onChange={({ target }) => onType(id, { content: target.value })}
+        value={value.content}
+        onChange={({ target }) => text.type({ ...value, content: target.value })}
         className="flex-1 resize-none read-only:opacity-60"
       />
     </>

@@ -1,6 +1,6 @@
 // Saves text to a place that an agent or another program may have changed in the meantime. Nothing is overwritten
 // without asking.
-import { meetStored } from "../rules/draft-meeting.ts";
+import { type Merge, mergeWhole } from "../rules/draft-meeting.ts";
 import { askWhichVersion } from "../ui/ask-which-version.ts";
 
 export interface TypedSave<Value> {
@@ -13,12 +13,14 @@ export interface TypedSave<Value> {
   typed: Value;
   /**
    * If `expected` is given and differs from the stored value, this must write nothing and return false. Without
-   * `expected`, it replaces any value.
+   * `expected`, it replaces any value. Returns true or, if it differs from `typed`, what is stored now.
    */
-  write(typed: Value, expected: Value | undefined): Promise<boolean>;
+  write(typed: Value, expected: Value | undefined): Promise<Value | boolean>;
   /** Returns the stored value, or undefined if it was deleted. */
   load(): Promise<Value | undefined>;
   isSame?: (a: Value, b: Value) => boolean;
+  /** By default, the person is asked if both sides have changed the value. */
+  merge?: Merge<Value>;
   /** Called if the person wants to keep the typed text. It replaces `stored`. */
   keepMine(stored: Value | undefined): void;
   takeTheirs(stored: Value | undefined): void;
@@ -29,17 +31,18 @@ export interface TypedSave<Value> {
  * choose first.
  */
 export async function saveTyped<Value>(save: TypedSave<Value>): Promise<Value | undefined> {
-  const { id, name, read, typed, isSame = Object.is } = save;
-  const isTyped = read === undefined || !isSame(read, typed);
-  if (isTyped && (await save.write(typed, read))) return typed;
+  const { id, name, read, typed, isSame = Object.is, merge = (meeting) => mergeWhole(meeting, isSame) } = save;
+  if (read === undefined || !isSame(read, typed)) {
+    const written = await save.write(typed, read);
+    if (written !== false) return written === true ? typed : written;
+  }
   const stored = await save.load();
-  if (stored !== undefined) {
-    const outcome = read === undefined ? "ask" : meetStored({ read, now: stored, typed }, isSame);
-    if (outcome === "write") {
-      if (await save.write(typed, stored)) return typed;
-      throw new Error("这里的内容正在变化，请稍后再保存");
-    }
-    if (outcome !== "ask") return stored;
+  const merged = stored !== undefined && read !== undefined ? merge({ read, now: stored, typed }) : undefined;
+  if (stored !== undefined && merged !== undefined) {
+    if (isSame(merged, stored)) return stored;
+    const written = await save.write(merged, stored);
+    if (written === false) throw new Error("这里的内容正在变化，请稍后再保存");
+    return written === true ? merged : written;
   }
   askWhichVersion({
     id,

@@ -23,3 +23,6 @@ export function askWhichVersion({ id, name, isGone, keepMine, takeTheirs }: Vers
     cancel: { label: theirs, onClick: takeTheirs },
   });
 }
+
+/** Called if the answer isn't needed any more. */
+export const withdrawQuestion = (id: string) => void toast.dismiss(id);

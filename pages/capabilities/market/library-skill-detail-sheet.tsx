@@ -2,7 +2,7 @@
 import type { LibrarySkillView, UpdateLibrarySkillInput } from "@velmora/shared/types/skill-library.ts";
 import { Plus } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
-import { isSameData } from "../../drafts/use-draft.ts";
+import { isSameData } from "../../rules/draft-meeting.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { useLiveLoad } from "../../state/use-load.ts";
 import { Button } from "../../ui/button.tsx";

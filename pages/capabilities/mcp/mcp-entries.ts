@@ -2,8 +2,7 @@
 import { HIDDEN_MCP_SERVER_NAME, RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry, McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
-import { isSameData } from "../../drafts/use-draft.ts";
-import { meetStored } from "../../rules/draft-meeting.ts";
+import { isSameData, meetStored } from "../../rules/draft-meeting.ts";
 
 export interface McpTestResult extends McpServerTestResult {
   timestamp?: number;

@@ -3,7 +3,8 @@
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { saveTyped } from "../../drafts/save-typed.ts";
-import { isSameData, showKeptNotice } from "../../drafts/use-draft.ts";
+import { showKeptNotice } from "../../drafts/use-draft.ts";
+import { isSameData } from "../../rules/draft-meeting.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import { showTitledFailure } from "../../ui/failures.ts";
 import { useWindowEvent } from "../../ui/window-event.ts";

@@ -12,7 +12,6 @@ import { Choice } from "../../ui/choice.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { SettingsCard } from "../../ui/settings-layout.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
-import { useWindowEvent } from "../../ui/window-event.ts";
 import { LoadingLine } from "../parts/states.tsx";
 import { startPreparedSessionAtom } from "../start-session.ts";
 import { createMemoryEditor, type MemoryEditor } from "./memory-editor.ts";
@@ -27,7 +26,6 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
   const [mode, setMode] = useState<MemoryViewMode>("preview");
   const [period, setPeriod] = useState<MemoryInitPeriod>("1m");
   useEffect(() => editor.start(), [editor]);
-  useWindowEvent("pagehide", editor.saveAtOnce);
   const version = useAtomValue(workspaceFilesVersionAtom);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
   useEffect(() => editor.follow(), [editor, version]);
@@ -38,7 +36,7 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
   return (
     <>
       {(loading || !summary) && <LoadingLine>加载项目记忆中...</LoadingLine>}
-      {summary && file && (
+      {summary && (
         <div key={workspaceSlug} hidden={loading} className="flex flex-col gap-3">
           <SummaryCards
             summary={summary}

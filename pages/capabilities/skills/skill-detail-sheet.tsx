@@ -2,7 +2,7 @@
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { useCallback, useState } from "react";
-import { isSameData } from "../../drafts/use-draft.ts";
+import { isSameData } from "../../rules/draft-meeting.ts";
 import { useLiveLoad } from "../../state/use-load.ts";
 import { DetailSheet } from "../parts/detail-sheet.tsx";
 import { SkillDetail, type SkillDetailProps, type SkillPart } from "./skill-detail.tsx";

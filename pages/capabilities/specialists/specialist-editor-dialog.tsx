@@ -4,7 +4,8 @@ import type { AgentPersona, CreateAgentPersonaInput } from "@velmora/shared/type
 import type { FormEvent } from "react";
 import { useRef } from "react";
 import { DraftNote } from "../../drafts/draft-note.tsx";
-import { bindText, isSameData, saveDraft, useDraft } from "../../drafts/use-draft.ts";
+import { bindText, saveDraft, useDraft } from "../../drafts/use-draft.ts";
+import { isSameData } from "../../rules/draft-meeting.ts";
 import { toggled } from "../../state/collections.ts";
 import { Button } from "../../ui/button.tsx";
 import { CheckRow } from "../../ui/check-row.tsx";

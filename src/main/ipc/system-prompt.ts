@@ -14,7 +14,7 @@ export function systemPromptHandlers(): Handlers<keyof SystemPromptRequests> {
   return {
     "system-prompt:get-config": () => getSystemPromptConfig(),
     "system-prompt:create": (_from, input) => createSystemPrompt(input),
-    "system-prompt:update": (_from, id, input) => updateSystemPrompt(id, input),
+    "system-prompt:update": (_from, id, input, expected) => updateSystemPrompt(id, input, expected),
     "system-prompt:delete": (_from, id) => deleteSystemPrompt(id),
     "system-prompt:update-append-setting": (_from, enabled) => updateAppendSetting(enabled),
     "system-prompt:set-default": (_from, id) => setDefaultPrompt(id),

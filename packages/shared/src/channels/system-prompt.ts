@@ -6,8 +6,11 @@ import { type ByChannel, request } from "./request.ts";
 export const SYSTEM_PROMPT_REQUESTS = {
   getSystemPromptConfig: request("system-prompt:get-config").as<() => SystemPromptConfig>(0),
   createSystemPrompt: request("system-prompt:create").as<(input: SystemPromptInput) => SystemPrompt>(1),
+  /** Changes nothing and gives false if `expected` is given, and the prompt is another one by now, or gone. */
   updateSystemPrompt:
-    request("system-prompt:update").as<(id: string, input: Partial<SystemPromptInput>) => SystemPrompt>(2),
+    request("system-prompt:update").as<
+      (id: string, input: Partial<SystemPromptInput>, expected?: SystemPromptInput) => SystemPrompt | false
+    >(3),
   deleteSystemPrompt: request("system-prompt:delete").as<(id: string) => Nothing>(1),
   /** Whether chat adds the current date, time and user name to the prompt. */
   updateAppendSetting: request("system-prompt:update-append-setting").as<(enabled: boolean) => Nothing>(1),

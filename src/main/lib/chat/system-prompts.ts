@@ -37,8 +37,15 @@ export function createSystemPrompt({ name, content }: SystemPromptInput): System
   return prompt;
 }
 
-export function updateSystemPrompt(id: string, { name, content }: Partial<SystemPromptInput>): SystemPrompt {
+/** Changes nothing and returns false if the prompt isn't as `expected`. */
+export function updateSystemPrompt(
+  id: string,
+  { name, content }: Partial<SystemPromptInput>,
+  expected?: SystemPromptInput,
+): SystemPrompt | false {
   PROMPT_FIELDS.assert({ name, content });
+  const now = expected && readConfig(readJsonFileForUpdate).prompts.find((prompt) => prompt.id === id);
+  if (expected && (now?.name !== expected.name || now?.content !== expected.content)) return false;
   const prompt = change((config) => {
     const old = findPrompt(config, id);
     if (old.isBuiltin) throw new Error("内置提示词不可编辑");

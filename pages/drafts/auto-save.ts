@@ -1,0 +1,289 @@
+// Saves what a person types by itself, in all forms without a button for it: after a pause in the typing, when the form
+// or the page closes, and again after a failure. Until it is saved, the text is kept for the next opening of the form.
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
+import { mergeWhole } from "../rules/draft-meeting.ts";
+import { withdrawQuestion } from "../ui/ask-which-version.ts";
+import { findKept, keepTyped, type Secrets, type Typed } from "./kept-typed.ts";
+import { saveTyped, type TypedSave } from "./save-typed.ts";
+
+const KEEP_LONG_EVERY_MS = 1000;
+const RETRY_MS = 2000;
+const LONGEST_RETRY_MS = 10_000;
+const JUST_SAVED_MS = 3000;
+
+/** "settled" means that the last save was a while ago. */
+export type SaveStatus = "idle" | "dirty" | "saving" | "saved" | "settled" | "error";
+/** "asked" means that the person has to choose between two versions first. */
+export type SaveOutcome = "saved" | "failed" | "asked";
+
+export interface AutoSaveState<Value> {
+  readonly value: Value;
+  readonly status: SaveStatus;
+}
+
+export interface SaveWay<Value> extends Pick<TypedSave<Value>, "write" | "load" | "isSame" | "merge"> {
+  /** The name of what is being edited, as the person knows it. */
+  name(typed: Value): string;
+  pauseMs: number;
+  /** For texts that may be saved in the middle of a sentence: doesn't wait for a pause. */
+  savesWhileTyping?: boolean;
+  /** A long text isn't kept at each key, since that would slow down the typing. */
+  isLong?: boolean;
+  secrets?: Secrets<Value>;
+  /** An incomplete value is only kept. */
+  isComplete?(typed: Value): boolean;
+  justSavedMs?: number;
+  /** Called with what is stored now, by the person or by somebody else. */
+  onStored?(stored: Value): void;
+  /** Only called for the first of several failures in a row. */
+  onFailure(error: unknown, isShown: boolean): void;
+  /** The stored value was deleted, and the person doesn't want it back. */
+  onGone?(): void;
+}
+
+/** All texts that are shown or not yet saved. A form that opens again continues with the text of the previous one. */
+const inUse = new Map<string, Pick<AutoSave<unknown>, "saveAtOnce" | "forget">>();
+
+function saveAllAtOnce(): void {
+  for (const text of inUse.values()) text.saveAtOnce();
+}
+
+export class AutoSave<Value> {
+  readonly #place: string;
+  #way: SaveWay<Value>;
+  #state: AutoSaveState<Value>;
+  #read: Value | undefined;
+  #sent: Value | undefined;
+  #isTyped = false;
+  #isAsking = false;
+  #failures = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #keeping: ReturnType<typeof setTimeout> | undefined;
+  #settling: ReturnType<typeof setTimeout> | undefined;
+  readonly #inTurn = oneAtATime();
+  readonly #listeners = new Set<() => void>();
+
+  /**
+   * `place` identifies the form and its subject. `first` is what the form shows if nothing is left from an earlier
+   * opening. Without `read`, there is nothing stored yet.
+   */
+  static open<Value>(place: string, first: Typed<Value>, way: SaveWay<Value>): AutoSave<Value> {
+    const known = inUse.get(place) as AutoSave<Value> | undefined;
+    if (!known) return new AutoSave(place, first, way);
+    known.#way = way;
+    return known;
+  }
+
+  /** What was typed isn't wanted any more, for example because its subject was deleted by the person. */
+  static drop(place: string): void {
+    inUse.get(place)?.forget();
+    keepTyped(place, undefined);
+  }
+
+  private constructor(place: string, { read, typed }: Typed<Value>, way: SaveWay<Value>) {
+    this.#place = place;
+    this.#way = way;
+    const kept = findKept(place, typed);
+    this.#state = { value: kept ? kept.typed : typed, status: "idle" };
+    this.#read = kept ? kept.read : read;
+    if (!kept) return;
+    this.#sent = kept.sent;
+    this.#isTyped = true;
+    this.#noteUse();
+    if (read !== undefined) this.follow(read);
+  }
+
+  get value(): Value {
+    return this.#state.value;
+  }
+
+  /** Whether the value may differ from the stored one. */
+  get isTyped(): boolean {
+    return this.#isTyped;
+  }
+
+  readonly getState = (): AutoSaveState<Value> => this.#state;
+
+  /** The text is shown as long as it has a listener. When the last one is removed, it is saved. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    this.#noteUse();
+    if (this.#isTyped) this.#saveAfter(this.#way.pauseMs);
+    return () => {
+      this.#listeners.delete(listener);
+      if (this.#listeners.size > 0) return;
+      // Another failure has to be reported, since the status isn't visible any more.
+      this.#failures = 0;
+      void this.save();
+      this.#noteUse();
+    };
+  };
+
+  type(value: Value, pauseMs = this.#way.pauseMs): void {
+    this.#isTyped = true;
+    this.#noteUse();
+    this.#show({ value, ...(this.#isComplete(value) && { status: "dirty" }) });
+    this.#keep(!this.#way.isLong);
+    this.#saveAfter(pauseMs);
+  }
+
+  /** Waits for earlier saves, then saves the text as it is at that time. */
+  save(): Promise<SaveOutcome> {
+    this.#stopTimer();
+    return this.#inTurn(() => this.#saveNow());
+  }
+
+  /** Saves because the person asks for it. A failure is reported even if earlier ones were. */
+  saveNow(): Promise<SaveOutcome> {
+    this.#failures = 0;
+    return this.save();
+  }
+
+  /** For a page that is being closed. Doesn't wait for an earlier save, whose answer might never arrive. */
+  saveAtOnce(): void {
+    if (!this.#isTyped) return;
+    this.#stopTimer();
+    this.#keep();
+    void this.#saveNow();
+  }
+
+  /** Called with the stored value, after somebody else may have changed it. */
+  follow(now: Value): void {
+    const { isSame = Object.is } = this.#way;
+    if (!this.#isTyped) {
+      this.#read = now;
+      if (!isSame(now, this.value)) this.#show({ value: now });
+      return;
+    }
+    // If both have changed the same, the next save asks the person.
+    const merged = this.#state.status !== "saving" && this.#merge(this.#read, now, this.#sent);
+    if (merged === false || merged === undefined) return;
+    this.#read = now;
+    this.#show({ value: merged });
+    this.#keep();
+  }
+
+  async #saveNow(): Promise<SaveOutcome> {
+    const { value: typed } = this.#state;
+    if (!this.#isTyped || !this.#isComplete(typed)) return "saved";
+    const sentBefore = this.#sent;
+    this.#sent = typed;
+    this.#show({ status: "saving" });
+    try {
+      const stored = await saveTyped({
+        ...this.#way,
+        id: this.#place,
+        name: this.#way.name(typed),
+        read: this.#read,
+        typed,
+        merge: ({ read, now }) => this.#merge(read, now, sentBefore, typed),
+        keepMine: (now) => {
+          this.#read = now;
+          void this.save();
+        },
+        takeTheirs: (now) => this.#takeTheirs(now),
+      });
+      if (stored !== undefined) {
+        this.#noteSaved(stored, typed);
+        return "saved";
+      }
+      this.#isAsking = true;
+      this.#show({ status: "error" });
+      return "asked";
+    } catch (error) {
+      if (this.#failures++ === 0) this.#way.onFailure(error, this.#listeners.size > 0);
+      this.#show({ status: "error" });
+      this.#keep();
+      if (!this.#timer) this.#saveAfter(Math.min(RETRY_MS * this.#failures, LONGEST_RETRY_MS));
+      return "failed";
+    }
+  }
+
+  #merge(read: Value | undefined, now: Value, sent: Value | undefined, typed = this.value): Value | undefined {
+    const { isSame = Object.is, merge = (meeting): Value | undefined => mergeWhole(meeting, isSame) } = this.#way;
+    // An earlier save may have succeeded without the page knowing, for example in a crash.
+    if (sent !== undefined && isSame(now, sent)) return merge({ read: now, now, typed });
+    return read === undefined ? undefined : merge({ read, now, typed });
+  }
+
+  #noteSaved(stored: Value, saved: Value): void {
+    const { value } = this.#state;
+    const { isSame = Object.is } = this.#way;
+    this.#failures = 0;
+    this.#read = stored;
+    this.#sent = undefined;
+    if (this.#isAsking) withdrawQuestion(this.#place);
+    this.#isAsking = false;
+    this.#isTyped = !Object.is(value, saved) && !isSame(value, stored);
+    if (this.#isTyped) {
+      this.#show({ value: this.#merge(saved, stored, undefined) ?? value, status: "dirty" });
+      if (!this.#timer) this.#saveAfter(this.#way.pauseMs);
+    } else {
+      this.#show({ value: stored, status: "saved" });
+    }
+    this.#keep();
+    this.#noteUse();
+    this.#way.onStored?.(stored);
+  }
+
+  forget(): void {
+    this.#stopTimer();
+    this.#isTyped = false;
+    this.#sent = undefined;
+    this.#keep();
+    this.#noteUse();
+  }
+
+  #takeTheirs(now: Value | undefined): void {
+    this.forget();
+    if (now === undefined) {
+      this.#way.onGone?.();
+      return;
+    }
+    this.#read = now;
+    this.#show({ value: now, status: "idle" });
+    this.#way.onStored?.(now);
+  }
+
+  #isComplete(value: Value): boolean {
+    return this.#way.isComplete?.(value) ?? true;
+  }
+
+  #keep(isNow = true): void {
+    if (!isNow) {
+      this.#keeping ??= setTimeout(() => this.#keep(), KEEP_LONG_EVERY_MS);
+      return;
+    }
+    clearTimeout(this.#keeping);
+    this.#keeping = undefined;
+    const next = { read: this.#read, typed: this.value, sent: this.#sent };
+    keepTyped(this.#place, this.#isTyped ? next : undefined, this.#way.secrets);
+  }
+
+  #saveAfter(ms: number): void {
+    if (this.#timer && this.#way.savesWhileTyping) return;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.save(), ms);
+  }
+
+  #stopTimer(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
+  #noteUse(): void {
+    if (this.#listeners.size > 0 || this.#isTyped) inUse.set(this.#place, this);
+    else if (inUse.get(this.#place) === this) inUse.delete(this.#place);
+    globalThis.addEventListener?.("beforeunload", saveAllAtOnce);
+  }
+
+  #show(change: Partial<AutoSaveState<Value>>): void {
+    this.#state = { ...this.#state, ...change };
+    if (change.status) clearTimeout(this.#settling);
+    if (change.status === "saved") {
+      const { justSavedMs = JUST_SAVED_MS } = this.#way;
+      this.#settling = setTimeout(() => this.#show({ status: "settled" }), justSavedMs);
+    }
+    for (const listener of this.#listeners) listener();
+  }
+}

@@ -1,0 +1,48 @@
+// Keeps what is typed in a form after the form or the page has closed.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { isSameData } from "../rules/draft-meeting.ts";
+import { forgetKeptDraft, keepDraft, readKeptDraft } from "../state/kept-drafts.ts";
+
+export interface Typed<Value> {
+  /** The stored value when the person started typing. Undefined if there was none, or if the person wants it back. */
+  read?: Value;
+  typed: Value;
+  /** What was last sent to be stored, if it isn't known whether it was. */
+  sent?: Value;
+}
+
+/** The members that may contain keys or passwords. They are only kept until the page is closed. */
+export type Secrets<Value> = readonly (keyof Value)[] | "all";
+
+/** `next` is undefined if nothing is left to be saved. */
+export function keepTyped<Value>(place: string, next: Typed<Value> | undefined, secrets: Secrets<Value> = []): void {
+  if (next) keepDraft(place, next, withoutSecrets(next, secrets));
+  else forgetKeptDraft(place);
+}
+
+/** Returns what may be written to the page's storage. */
+function withoutSecrets<Value>(kept: Typed<Value>, secrets: Secrets<Value>): object | null {
+  if (secrets === "all") return null;
+  if (secrets.length === 0) return kept;
+  const open = (value: unknown) =>
+    isRecord(value)
+      ? Object.fromEntries(Object.entries(value).filter(([key]) => !secrets.includes(key as keyof Value)))
+      : value;
+  return Object.fromEntries(Object.entries(kept).map(([part, value]) => [part, open(value)]));
+}
+
+/** Returns undefined if what was kept equals what was read. `stored` shows what such a value looks like. */
+export function findKept<Value>(place: string, stored: Value): Typed<Value> | undefined {
+  const kept = readKeptDraft(place) as Partial<Typed<Value>> | null;
+  if (!kept) return undefined;
+  const whole = (value: unknown) => (isRecord(value) && isRecord(stored) ? { ...stored, ...value } : value) as Value;
+  const [typed, read, sent] = [whole(kept.typed), whole(kept.read), whole(kept.sent)];
+  return isAlike(typed, stored) && !isSameData(typed, read) ? { read, typed, sent } : undefined;
+}
+
+/** Whether both have the same structure. A draft from an earlier version of the program may have other fields. */
+function isAlike(typed: unknown, stored: unknown): boolean {
+  if (!isRecord(stored)) return typeof typed === typeof stored;
+  if (!isRecord(typed)) return false;
+  return Object.entries(stored).every(([key, value]) => value === undefined || typeof typed[key] === typeof value);
+}
