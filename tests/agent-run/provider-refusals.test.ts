@@ -95,6 +95,18 @@ test("a rejected message isn't sent again, and the next one is answered", async 
   }
 });
 
+test("a limit that a summary doesn't lift is named", async () => {
+  await using program = await openProgram();
+  const { play, work, chat } = program;
+  const id = program.newSession();
+  await work(id, LONG);
+  const limit = providerSays("gpt", "too-long", 429);
+  play(limit, { text: "A summary." }, limit);
+  expect(await work(id, LONG)).toContain("每分钟最多接受 30000 个 token，而这次请求要 36055 个");
+  play(limit);
+  expect(await chat(createConversation().id, "Hi")).toContain("每分钟最多接受 30000 个 token");
+});
+
 test("an agent that repeatedly reads rejected pages is stopped, and the session can be used again", async () => {
   await using program = await openProgram();
   const { play, work } = program;

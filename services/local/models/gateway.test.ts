@@ -135,6 +135,11 @@ test("thoughts that a provider refuses, as after a change of the key, are left o
 
 test.each([
   [401, "bad key", "没有接受密钥，请检查 models.json 第 1 行的 api_key"],
+  [
+    403,
+    "该模型不对此分组开放",
+    "请检查 models.json 第 1 行的 api_key，改好后直接重试。它的原话：“该模型不对此分组开放”",
+  ],
   [404, "The model `model-openai` does not exist", "没有模型 model-openai，请检查 models.json 第 1 行附近的 models"],
   [404, "404 page not found", "没有这个地址，请检查 models.json 第 1 行附近的 base_url"],
 ])("a refusal with %i, “%s”, says what to mend", async (status, message, told) => {

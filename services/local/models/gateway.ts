@@ -19,7 +19,7 @@ import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
-import { type Answer, describeRefusal, judgeRefusal, type LastPart, sentenceIn } from "./provider-refusals.ts";
+import { type Answer, describeRefusal, judgeRefusal, type LastPart, quote, sentenceIn } from "./provider-refusals.ts";
 import { type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
 import { causeOfFailure, hostOf, placeOf, refusesThoughts, withoutKey } from "./provider-words.ts";
 
@@ -368,7 +368,11 @@ function refuse(call: Call, provider: Provider, answer: Answer, asked: ModelBody
   if (judgement) throw new RefusedError(describeRefusal(judgement, provider, said, lastPartOf(asked, entry)));
   const host = hostOf(provider);
   const setUp = (what: string) =>
-    new RefusedError({ cause: "setup", message: `${host} ${what}，改好后直接重试。`, said: said.slice(0, 1000) });
+    new RefusedError({
+      cause: "setup",
+      message: `${host} ${what}，改好后直接重试。${quote(said)}`,
+      said: said.slice(0, 1000),
+    });
   if (status === 403) throw setUp(`不允许这个请求，请检查 ${placeOf(provider)}的 api_key`);
   // GPT also uses this status if it doesn't know the thoughts in the request.
   if (status === 404 && !/\bItem with id\b/.test(said)) {

@@ -26,6 +26,18 @@ test("an empty account names the address that a subscription's key needs", () =>
   expect(told("https://api.deepseek.com")).not.toContain("套餐");
 });
 
+test("the provider's own sentence stands beside a cause that only its status tells", () => {
+  const relay = { protocol: "openai", baseUrl: "https://relay.example/v1", apiKey: "" } as const;
+  const told = (status: number, message: string) => {
+    const said = JSON.stringify({ error: { message } });
+    return describeRefusal(judgeRefusal({ status, said })!, relay, said, "message").message;
+  };
+  expect(told(401, "该分组已停用")).toContain("它的原话：“该分组已停用”");
+  expect(told(429, "今日体验次数已达标")).toContain("它的原话：“今日体验次数已达标”");
+  expect(told(401, "invalid token")).not.toContain("原话");
+  expect(told(429, "Rate limit reached")).not.toContain("原话");
+});
+
 test("a malformed request has no cause, and an error that isn't a text is read all the same", () => {
   const detail = [{ type: "extra_forbidden", loc: ["body", "store"] }];
   const said = JSON.stringify({ object: "error", message: { detail } });

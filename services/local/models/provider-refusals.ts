@@ -1,5 +1,6 @@
 // Recognises why a provider has refused a well-formed request. Each provider has its own words and statuses, and some
 // use the same ones for an empty account as for a short rush. What they say is quoted in `test-refusals.ts`.
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import type { ModelRefusal, RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { hasWordsOfRefusedContent } from "@velmora/shared/utils/errors/refused-content.ts";
@@ -17,42 +18,74 @@ export interface Answer {
 
 type ProviderCause = Exclude<RefusalCause, "setup" | "credit" | "not-running">;
 
+const NO_MONEY = new RegExp(
+  [
+    "insufficient_quota",
+    "insufficient_user_quota",
+    "user quota is not enough",
+    "billing_hard_limit",
+    "exceeded_current_quota",
+    '"code":"?1113\\b',
+    "arrearage",
+    "in good standing",
+    "AccountOverdue",
+    "overdue balance",
+    "FreeTierOnly",
+    "free tier of the model has been exhausted",
+    "credit balance is too low",
+    "insufficient[ _]balance",
+    "余额不足",
+    "额度不足",
+    "额度已用尽",
+    "预扣费额度失败",
+  ].join("|"),
+  "i",
+);
+
+/** One request alone is larger than the account's limit for a minute, so that waiting never helps. */
+const LARGER_THAN_LIMIT = /request too large.*?\blimit:? ([\d,]+), requested:? ([\d,]+)/i;
+
 /** The first row that fits decides. Most words occur in more than one status, since relays change it. */
 const RULES: [cause: ProviderCause, fits: (status: number, said: string) => boolean][] = [
   ["content", (status, said) => isRefused(status) && hasWordsOfRefusedContent(said)],
-  [
-    "no-money",
-    (status, said) =>
-      status === 402 ||
-      ((isRefused(status) || status === 500) &&
-        /insufficient_quota|billing_hard_limit|exceeded_current_quota|"code":"?1113\b|arrearage|in good standing|credit balance is too low|insufficient[ _]balance|余额不足/i.test(
-          said,
-        )),
-  ],
+  ["no-money", (status, said) => status === 402 || ((isRefused(status) || status === 500) && NO_MONEY.test(said))],
   [
     "key",
     (status, said) =>
       status === 401 || (isRefused(status) && /API key not valid|API_KEY_INVALID|invalid_api_key/i.test(said)),
   ],
-  ["too-long", (status, said) => isRefused(status) && status !== 429 && isPromptTooLongError(said)],
+  [
+    "too-long",
+    (status, said) => isRefused(status) && (status === 429 ? LARGER_THAN_LIMIT.test(said) : isPromptTooLongError(said)),
+  ],
   [
     "used-up",
     (status, said) =>
-      status === 429 && /"code":"?1308\b|使用上限|PerDay|\blimit: 0(?![\d.])|limit_exhausted/i.test(said),
+      status === 429 &&
+      /"code":"?1308\b|使用上限|PerDay|free-models-per-day|\blimit: 0(?![\d.])|limit_exhausted/i.test(said),
   ],
   ["busy", (status, said) => status === 429 || status === 529 || (status >= 500 && /overloaded/i.test(said))],
 ];
+
+/** Without such a word, only the status speaks for the cause, which some providers use for others as well. */
+const TELLING_WORDS: Partial<Record<ProviderCause, RegExp>> = {
+  key: /key|token|auth|credential|密钥|令牌|凭证|鉴权/i,
+  busy: /rate|limit|quota|too many|too fast|frequen|overload|busy|capacity|exhausted|retry|try again|频|繁忙|限流|限制|并发|稍后/i,
+};
 
 const isRefused = (status: number) => status >= 400 && status < 500;
 
 /** Whoever wants more patience than this has used something up. */
 const LONGEST_WAIT_SECONDS = 600;
+const LONGEST_QUOTE = 300;
 
 export interface Judgement {
   cause: ProviderCause;
   seconds?: number;
   /** When the provider takes requests again, if it says so. */
   until?: string;
+  /** The provider's words don't confirm the cause. */
+  isGuess?: true;
 }
 
 /** Undefined if the provider has refused the request for its form, or is out of order. */
@@ -62,9 +95,11 @@ export function judgeRefusal({ status, retryAfter, said }: Answer, now = Date.no
   const text = (parsed === undefined ? said : JSON.stringify(parsed)).replaceAll("\\", "");
   const cause = RULES.find(([, fits]) => fits(status, text))?.[0];
   if (cause === "used-up") return { cause, until: /\d{4}-\d\d-\d\d \d\d:\d\d/.exec(text)?.[0] };
-  if (cause !== "busy") return cause && { cause };
+  if (!cause) return undefined;
+  const judgement: Judgement = { cause, ...(TELLING_WORDS[cause]?.test(text) === false && { isGuess: true }) };
+  if (cause !== "busy") return judgement;
   const seconds = secondsIn(retryAfter ?? "", now) ?? secondsSaid(text);
-  if (!seconds || seconds <= LONGEST_WAIT_SECONDS) return { cause, seconds };
+  if (!seconds || seconds <= LONGEST_WAIT_SECONDS) return { ...judgement, seconds };
   const moment = new Date(now + seconds * 1000);
   return { cause: "used-up", until: moment.toLocaleString("sv-SE", { dateStyle: "short", timeStyle: "short" }) };
 }
@@ -91,7 +126,7 @@ export type LastPart = "message" | "message after a change of model" | "tool res
 
 /** The sentence says what to do, since the person has entered the provider. */
 export function describeRefusal(
-  { cause, seconds, until }: Judgement,
+  { cause, seconds, until, isGuess }: Judgement,
   provider: Provider,
   said: string,
   last: LastPart,
@@ -112,15 +147,26 @@ export function describeRefusal(
     content: `${host} ${refusedTexts[last]}`,
     "too-long": "对话太长，超出了模型的上下文",
   };
+  const [, limit, requested] = (cause === "too-long" && LARGER_THAN_LIMIT.exec(said)) || [];
+  if (limit) {
+    const message = `${host} 每分钟最多接受 ${limit} 个 token，而这次请求要 ${requested} 个，等待也没有用。请在那里提高限额，或换一个模型。`;
+    return { cause, message, by: host, isLimit: true };
+  }
   // These words would mislead whoever judges by words, such as the agent loop when it summarises.
   const isQuoted = cause !== "busy" && cause !== "content";
   return {
     cause,
-    message: `${messages[cause]}。`,
+    message: `${messages[cause]}。${isGuess ? quote(said) : ""}`,
     by: host,
     seconds,
     said: isQuoted ? said.slice(0, 1000) : undefined,
   };
+}
+
+/** The provider's own sentence, to stand behind ours where the cause isn't certain. */
+export function quote(said: string): string {
+  const sentence = sentenceIn(said)?.replaceAll(/\s+/g, " ").trim();
+  return sentence ? `它的原话：“${headOf(sentence, LONGEST_QUOTE)}”` : "";
 }
 
 /** The provider's sentence. Some send a list, or a record where others have a text. */

@@ -70,6 +70,31 @@ export const REFUSALS: readonly ProviderRefusal[] = [
   },
   {
     by: "qwen",
+    cause: "no-money",
+    step: error(403, "The free tier of the model has been exhausted. If you wish to continue, please switch to paid.", {
+      code: "AllocationQuota.FreeTierOnly",
+    }),
+  },
+  {
+    by: "relay",
+    cause: "no-money",
+    step: error(403, "The request failed because your account has an overdue balance.", {
+      code: "AccountOverdueError",
+    }),
+  },
+  {
+    by: "relay",
+    cause: "no-money",
+    step: error(403, "用户额度不足, 剩余额度: ¥0.000000", { type: "new_api_error", code: "insufficient_user_quota" }),
+  },
+  { by: "relay", cause: "no-money", step: error(403, "预扣费额度失败, 用户剩余额度: ¥0.01") },
+  {
+    by: "relay",
+    cause: "used-up",
+    step: error(429, "Rate limit exceeded: free-models-per-day. Add 10 credits to unlock 1000 free requests per day"),
+  },
+  {
+    by: "qwen",
     cause: "busy",
     step: error(429, "You have exceeded your current request limit.", { code: "limit_requests" }),
   },
@@ -218,6 +243,22 @@ export const REFUSALS: readonly ProviderRefusal[] = [
     }),
   },
   {
+    by: "gpt",
+    cause: "too-long",
+    step: error(
+      429,
+      "Request too large for gpt-x in organization org-1 on tokens per min (TPM): Limit 30000, Requested 36055. The input or output tokens must be reduced in order to run successfully. Visit https://platform.openai.com/account/rate-limits to learn more.",
+      { code: "rate_limit_exceeded" },
+    ),
+  },
+  {
+    by: "local",
+    cause: "too-long",
+    step: error(400, "the request exceeds the available context size, try increasing it", {
+      type: "exceed_context_size_error",
+    }),
+  },
+  {
     by: "relay",
     cause: "content",
     step: error(400, "The response was filtered due to the prompt triggering a content management policy.", {
@@ -234,7 +275,9 @@ export const REFUSALS: readonly ProviderRefusal[] = [
   },
 ];
 
-/** The first of a maker's refusals with this cause. */
-export function providerSays(by: ProviderRefusal["by"], cause: RefusalCause): ModelStep {
-  return REFUSALS.find((refusal) => refusal.by === by && refusal.cause === cause)!.step;
+/** The first of a maker's refusals with this cause, and with this status if it matters. */
+export function providerSays(by: ProviderRefusal["by"], cause: RefusalCause, status?: number): ModelStep {
+  return REFUSALS.find(
+    (refusal) => refusal.by === by && refusal.cause === cause && (!status || refusal.step.status === status),
+  )!.step;
 }

@@ -93,6 +93,23 @@ test("a search asks the person's server, within the wanted domains", async () =>
   await expect(REAL_WEB.search(input, "http://127.0.0.1:1")).rejects.toMatchObject({ status: 503 });
 });
 
+test("a search whose engines didn't answer isn't one that has found nothing", async () => {
+  const answers = [
+    {
+      results: [],
+      unresponsive_engines: [
+        ["google", "CAPTCHA"],
+        ["bing", "timeout"],
+      ],
+    },
+    { results: [], unresponsive_engines: [] },
+  ];
+  const origin = await serve((_, response) => void response.end(JSON.stringify(answers.shift())));
+  const input = { query: "天气", max_results: 2, include_domains: [], exclude_domains: [] };
+  await expect(REAL_WEB.search(input, origin)).rejects.toThrow("没有回应：google（CAPTCHA）、bing（timeout）");
+  expect(await REAL_WEB.search(input, origin)).toEqual({ results: [] });
+});
+
 test("both need a session credential, and cost nothing", async () => {
   const service = await openService({ test: true });
   const person = await registerPerson(service);

@@ -72,6 +72,8 @@ export const PREPARED_WEB: WebSources = {
 // --- Search ----------------------------------------------------------------------------------------------------------
 
 const searxngSchema = z.object({
+  /** Each with its name and the reason. */
+  unresponsive_engines: z.array(z.array(z.string())).catch([]),
   answers: z.array(z.union([z.string(), z.object({ answer: z.string() })])).catch([]),
   results: z.array(
     z.object({
@@ -93,15 +95,27 @@ async function askSearxng(input: SearchInput, searchUrl: string | undefined) {
     q: [query, only, ...without].filter(Boolean).join(" "),
     format: "json",
   }).toString();
-  try {
-    const reply = await fetch(address, { signal: AbortSignal.timeout(SEARCH_LIMIT_MS) });
-    const { answers, results } = searxngSchema.parse(await reply.json());
-    const [answer] = answers;
-    return {
-      ...(answer && { answer: typeof answer === "string" ? answer : answer.answer }),
-      results: results.slice(0, max_results),
-    };
-  } catch (error) {
-    throw new ServiceError(503, `搜索服务没有给出可用的结果：${errorMessage(error)}`);
+  const {
+    answers,
+    results,
+    unresponsive_engines: silent,
+  } = await fetch(address, {
+    signal: AbortSignal.timeout(SEARCH_LIMIT_MS),
+  })
+    .then(async (reply) => searxngSchema.parse(await reply.json()))
+    .catch((error) => {
+      throw new ServiceError(503, `搜索服务没有给出可用的结果：${errorMessage(error)}`);
+    });
+  const [answer] = answers;
+  if (results.length === 0 && !answer && silent.length > 0) {
+    const engines = silent.map(([name, reason]) => (reason ? `${name}（${reason}）` : name)).join("、");
+    throw new ServiceError(
+      503,
+      `这些搜索引擎没有回应：${engines}。这不表示没有相关内容，可以稍后再搜，或换别的办法查找。`,
+    );
   }
+  return {
+    ...(answer && { answer: typeof answer === "string" ? answer : answer.answer }),
+    results: results.slice(0, max_results),
+  };
 }

@@ -68,6 +68,8 @@ export const PROMPT_TOO_LONG_PATTERNS = [
   "maximum context",
   "token limit",
   "too many tokens",
+  "exceed_context_size",
+  "available context size",
   "exceeds the model",
   "exceed the model",
 ];

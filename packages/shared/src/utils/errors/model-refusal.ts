@@ -34,6 +34,8 @@ export interface ModelRefusal {
   seconds?: number;
   /** The provider's own words. */
   said?: string;
+  /** The request is too long for the account, whatever the model takes. */
+  isLimit?: true;
 }
 
 /** Finds the record in an error text. */
@@ -51,7 +53,7 @@ export const SHORTEST_TOLD_WAIT_SECONDS = 3;
 export const isFinalRefusal = ({ cause }: ModelRefusal): boolean => cause !== "busy" && cause !== "too-long";
 
 /** Whether the sentence explains the failure. One for its length is explained like the same failure without a cause. */
-export const saysAll = ({ cause }: ModelRefusal): boolean => cause !== "too-long";
+export const saysAll = ({ cause, isLimit }: ModelRefusal): boolean => cause !== "too-long" || isLimit === true;
 
 /** Whether every other request would be refused as well, until the person has done something about it. */
 export const needsPerson = (refusal: ModelRefusal): boolean => isFinalRefusal(refusal) && refusal.cause !== "content";

@@ -97,6 +97,7 @@ const REFUSAL_OUTCOMES: Partial<Record<RefusalCause, Pick<TypedError, "code" | "
   key: { code: "upstream_auth_failed", title: "模型服务商拒绝了请求" },
   setup: { code: "upstream_auth_failed", title: "模型服务商拒绝了请求" },
   content: { code: "upstream_content_rejected", title: "模型服务商拒绝了这段内容" },
+  "too-long": { code: "request_over_limit", title: "超出了服务商的限额" },
   credit: { code: "billing_error", title: "使用额度已用完" },
   "not-running": { code: "model_not_running", title: "模型服务没有启动" },
 };
