@@ -1,6 +1,7 @@
 import { describeDecision } from "@velmora/session-core/decisions.ts";
 import { expect, test } from "vitest";
-import { writeEarlierWords } from "./earlier-words.ts";
+import { earlierWordsExtension, writeEarlierWords } from "./earlier-words.ts";
+import { OpenRequests } from "./open-requests.ts";
 import { estimateTokens } from "./summary-room.ts";
 
 const WINDOW = 40_000;
@@ -26,6 +27,26 @@ test("pasted mails don't push out what a person has said before and around them"
     /第60封[\s\S]*计划步+\n[\s\S]*回一下这封[^[]*\[……此处省略……\]\s*他以后的邮件先给我看\n[\s\S]*蓝[\s\S]*第5类[\s\S]*第10类[\s\S]*永远/,
   );
   expect(estimateTokens(told)).toBeLessThan(WINDOW * 0.11);
+});
+
+test("an answer isn't told twice after an interruption, when the transcript calls it as old as its request", async () => {
+  const timestamp = new Date(DAY).toISOString();
+  const details = { answers: { 颜色: "蓝" } };
+  const branch = [
+    { id: "a", type: "message", timestamp, message: { role: "toolResult", content: [], details, timestamp: DAY } },
+    { id: "c", type: "compaction", timestamp, firstKeptEntryId: "c" },
+  ];
+  const said = { uuid: "u", text: describeDecision("", details)!, at: DAY - 1 };
+  const handlers = new Map<string, (event: object, context: object) => Promise<{ messages: { content: unknown }[] }>>();
+  earlierWordsExtension({
+    contextWindow: WINDOW,
+    startedAt: 2 * DAY,
+    requests: new OpenRequests(),
+    saidMessages: async () => [said],
+  })({ on: (name: string, handler: never) => handlers.set(name, handler) } as never);
+  const sessionManager = { getBranch: () => branch };
+  const told = await handlers.get("context")!({ messages: [{ role: "compactionSummary" }] }, { sessionManager });
+  expect(JSON.stringify(told.messages[1]!.content).match(/回答提问/g)).toHaveLength(1);
 });
 
 test("of more short messages than there is room for, those stay that may hold for good", () => {

@@ -94,7 +94,10 @@ async function tell(
   // What a provider has refused was taken out of the conversation, or replaced there.
   for (const entry of branch) if (entry.type === "context_edit") gone.delete(entry.targetId);
 
+  const decided = new Set(readDecisions(branch).map(({ text }) => text));
   const messages = said.flatMap(({ uuid, entryId, text, at }): EarlierWords[] => {
+    // After an interruption, a decision in the transcript has the time of its request, so it may seem to be older.
+    if (decided.has(text)) return [];
     const placed = requests.timeOf(uuid);
     if (placed !== undefined && withoutOpen && requests.openTimes().includes(placed)) return [];
     const isGone = placed === undefined ? entryId && gone.has(entryId) : [...gone.values()].some(isFrom(placed));
