@@ -34,11 +34,15 @@ export function collectAttachedDirectories({
   return [...new Set(folders.filter(Boolean))];
 }
 
-/** The files and folders that the person has attached to the session or its workspace, as such. */
+/**
+ * The files and folders that the person has attached to the session or its workspace, as such. After a move, the folder
+ * of the old project is among those of the session.
+ */
 export function collectAttachments({ session, workspace }: Attaching): string[] {
+  const projects = new Set(listAgentWorkspaces().map(({ slug }) => getWorkspaceFilesPath(slug)));
   return [
     ...(session?.attachedFiles ?? []),
-    ...(session?.attachedDirectories ?? []),
+    ...(session?.attachedDirectories ?? []).filter((path) => !projects.has(path)),
     ...(workspace ? getWorkspaceAttachedFiles(workspace.slug) : []),
     ...(workspace ? getWorkspaceAttachedDirectories(workspace.slug) : []),
   ];
