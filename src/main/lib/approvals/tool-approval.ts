@@ -248,7 +248,7 @@ function browserTools(call: ToolCall) {
     return deny("计划模式下不能保存截图。不传 path，就只是查看。");
   }
   if (!call.isPlanMode || LOOKING_BROWSER_TOOLS.includes(call.name)) return allow(call);
-  return deny("计划模式下只能观察受管浏览器，请在计划获批后再进行网页交互。");
+  return deny("计划模式下只能观察内置浏览器，请在计划获批后再进行网页交互。");
 }
 
 function computerUse(call: ToolCall, { computerUseTools }: ApprovalContext) {

@@ -23,6 +23,8 @@ export interface SystemPromptContext {
   workflowAvailable?: boolean;
   /** True if the run has the tools for scheduled tasks. */
   automationAvailable?: boolean;
+  /** True if a scheduled task has begun the session. */
+  isFromTask?: boolean;
   /** True if nobody is there to answer. */
   isUnattended?: boolean;
   computerUseEnabled?: boolean;

@@ -20,6 +20,7 @@ import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
 import {
   agentRuntime,
   childModel,
+  FROM_TASK,
   identity,
   legacyInstructions,
   officeRuntime,
@@ -112,7 +113,7 @@ const SECTIONS: readonly Section[] = [
       }),
   ],
   ["## 回复与表达", () => REPLY_STYLE],
-  ["## Pi 受管浏览器", () => MANAGED_BROWSER],
+  ["## 内置浏览器", () => MANAGED_BROWSER],
   [
     "## 电脑操作",
     ({ computerUseEnabled, isChief }) =>
@@ -131,6 +132,9 @@ const CHANGING = {
       ({ workspace, externalWorkspacePath, isLocalWorkspace }) =>
         workspace && !externalWorkspacePath && !isLocalWorkspace && sessionFolders(workspace.paths),
     ],
+  ],
+  scheduled_task: [
+    ["## 本工作的定时任务", ({ isFromTask, automationAvailable }) => isFromTask && automationAvailable && FROM_TASK],
   ],
   pictures: [["## 看图片", ({ isBlind }) => (isBlind ? UNSEEN_PICTURES : SEEN_PICTURES)]],
   child_model: [["## 派生子会话的模型", (facts) => facts.delegates && childModel(facts.currentModelId?.trim())]],

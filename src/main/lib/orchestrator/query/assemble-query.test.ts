@@ -117,6 +117,20 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
   });
 });
 
+test("only a work that a task has begun itself hears that later wishes belong into the task", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const [update] = ["mcp__automation__update_automation"].map((name) => ({ name, label: "", description: "" }));
+  Object.assign(world.services.tools, { buildPiBuiltinTools: () => ({ tools: [update] }) });
+  const sourceAutomationId = "task";
+  const delegated = { sourceAutomationId, sourceDelegationId: "d", parentSessionId: "p" };
+  const hears: boolean[] = [];
+  for (const initial of [{}, { sourceAutomationId }, delegated]) {
+    const { systemPromptSections } = await queryFor(world, world.newSession({ initial }), "以后叫她敏姐");
+    hears.push(JSON.stringify(systemPromptSections).includes(update!.name));
+  }
+  expect(hears).toEqual([false, true, false]);
+});
+
 test("the program's tools keep their names beside a server that is called like one of its families", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const id = world.newSession({ workspaceId: WORKSPACE.id });

@@ -1,6 +1,7 @@
 // What a run tells the agent: the person's message with all that belongs to it, and the system prompt.
 import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isDelegated } from "@velmora/shared/utils/session-tree.ts";
 import { isUnattended } from "../../approvals/tool-policies.ts";
 import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
@@ -112,6 +113,7 @@ export function buildSystemPrompts(
     collaborationAvailable: builtin.collaborationAvailable,
     workflowAvailable: builtin.workflowAvailable,
     automationAvailable: builtin.tools.some(({ name }) => name.startsWith("mcp__automation__")),
+    isFromTask: Boolean(session.sourceAutomationId) && !isDelegated(session),
     isUnattended: !isAttended,
     computerUseEnabled: isAttended && computerUseTools.size > 0,
     currentModelId: modelId,

@@ -2,8 +2,8 @@
 import { items } from "./markdown.ts";
 
 export const COMPUTER_USE = items(
-  "电脑操作已在这个主用户会话中启用。只有任务确实依赖本机图形界面，而专用 MCP 服务器、API 和受管浏览器都不够用时，才使用 Computer* 工具。已知的受支持应用直接用 ComputerOpenApp 打开；正在运行的应用用 ComputerObserve 定位并观察。功能启用后，按用户的任务直接执行，不逐个应用征求同意，并且只接触任务涉及的应用和窗口。",
-  "结构化能力（专用 MCP 服务器、API、Velmora 受管浏览器）优先，电脑操作只补足图形界面上的缺口。",
+  "电脑操作已在这个主用户会话中启用。只有任务确实依赖本机图形界面，而专用 MCP 服务器、API 和内置浏览器都不够用时，才使用 Computer* 工具。已知的受支持应用直接用 ComputerOpenApp 打开；正在运行的应用用 ComputerObserve 定位并观察。功能启用后，按用户的任务直接执行，不逐个应用征求同意，并且只接触任务涉及的应用和窗口。",
+  "结构化能力（专用 MCP 服务器、API、Velmora 内置浏览器）优先，电脑操作只补足图形界面上的缺口。",
   "用户只想把已知内容保存为 TXT 文件时，调用一次 ComputerCreateTextFile，传入 `filename`、`text` 和 `destination`（`desktop` 或 `workspace`），即可在后台创建并读回核验，不必打开记事本；同名文件不会被覆盖。用户明确要求在界面中编辑时，再照做。",
   "在 Windows 上，对已经观察过、前置条件明确的操作，优先使用 ComputerRunRecipe，可用的步骤有 `replace-focused-text`（替换当前聚焦输入框的内容）、`file-dialog-path`（在已聚焦的文件对话框中输入绝对路径并确认）和 `browser-address`（在已观察的浏览器中打开网址或下载页）。这些步骤在本机执行并自动观察，不必重新生成按键序列；本地技能 computer-routines 有详细说明。",
   "在同一段 codemode 脚本中，相互独立的文件或 API 工作可以与应用定位并行，例如一边创建内容已知的 TXT，一边查找正在运行的微信；文件存在并且核对过收件人之后才能发送。系统会把原生桌面操作按整个操作排队，并发的键鼠动作不会争抢焦点；但不要并发改写同一个文件。后台操作不影响用户继续工作，只有出现前台提示时，工具才接管键盘和鼠标。",

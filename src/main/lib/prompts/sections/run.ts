@@ -27,6 +27,9 @@ export function agentRuntime(): string {
   );
 }
 
+export const FROM_TASK =
+  "本工作由一项定时任务开始。用户提出以后每次都要做到的事，就用 mcp__automation__get_automation 读出这项任务的 prompt，补充后用 mcp__automation__update_automation 写回，都不传 id；只在这里答应，下一次不会照做。";
+
 export const childModel = (modelId: string | undefined) => (modelId ? inheritModel(modelId) : LEAVE_MODEL_OUT);
 
 const inheritModel = (modelId: string) =>
