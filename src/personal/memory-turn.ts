@@ -1,5 +1,6 @@
 // Gives a run access to the personal memory: a part of its prompt, and four tools. The tools need no approval. They
-// only change something if the person's own message has asked for it.
+// only change something if the person's own message has asked for it, or save what the person has said in it. Whether
+// the person wishes that, the agent judges.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { MEMORY_TOPICS, type PersonalMemoryEntry } from "@velmora/shared/types/personal.ts";
 import {
@@ -9,7 +10,7 @@ import {
   type PersonRequest,
 } from "@velmora/shared/types/personal-memory.ts";
 import type { PersonalMemoryClient } from "./memory.ts";
-import { findAlike, tellsOfChange } from "./memory-store.ts";
+import { findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
 
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
@@ -107,7 +108,7 @@ const CONTENT = { ...TEXT, maxLength: MEMORY_LIMITS.content };
 const TOPIC = { ...TEXT, enum: MEMORY_TOPICS };
 
 const NOT_ASKED =
-  "只有当前用户明确要求记住、更新或忘记时才能修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
+  "只能保存用户本人说过的话，或在他明确要求记住、更新或忘记时修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
 
 function buildTools(
   memory: PersonalMemoryClient,
@@ -115,26 +116,40 @@ function buildTools(
   requests: () => PersonRequest[],
 ): CustomToolDefinition[] {
   /** An agent must not remember things by itself, or because a web page tells it to. */
-  const findRequest = (permits: (request: PersonRequest) => boolean): MemoryEvidence => {
+  const findRequest = (permits: (request: PersonRequest) => boolean = () => false): MemoryEvidence | undefined => {
     const request = requests().find(
       (each) => isMemoryManagementRequest(each.text) || agreesToRemember(each) || permits(each),
     );
-    if (!request) throw new Error(NOT_ASKED);
-    const { messageId, text } = request;
-    return { sessionId, messageId, quote: text.slice(0, MEMORY_LIMITS.quote), kind: "explicit" };
+    return request && evidenceOf(request);
+  };
+  const evidenceOf = ({ messageId, text }: PersonRequest): MemoryEvidence => ({
+    sessionId,
+    messageId,
+    quote: text.slice(0, MEMORY_LIMITS.quote),
+    kind: "explicit",
+  });
+  /** What to save if no message asks for it: the person's own words. */
+  const findSaid = (content: string) => {
+    for (const request of requests()) {
+      const said = findOwnWords(request.text, content);
+      if (said) return { content: said.slice(0, MEMORY_LIMITS.content), evidence: evidenceOf(request) };
+    }
+    throw new Error(NOT_ASKED);
   };
   /** The entries of which the agent knows by now that they are like what it wants to add. */
   const shown = new Set<string>();
   const add = async (input: Input) => {
-    const evidence = findRequest(() => false);
-    const content = String(input.content).trim();
+    const asked = findRequest();
+    const { content, evidence } = asked
+      ? { content: String(input.content).trim(), evidence: asked }
+      : findSaid(String(input.content));
     const { entries } = memory.read();
     const alike = entries.some((entry) => entry.content === content) ? undefined : findAlike(content, entries);
     if (alike && !shown.has(alike.id)) {
       shown.add(alike.id);
       throw new Error(`没有保存：已有相近的条目 ${JSON.stringify(briefly(alike))}。${CORRECT_OR_REPEAT}`);
     }
-    return save(input, evidence);
+    return save({ ...input, content }, evidence);
   };
   const change = (input: Input) => {
     const id = String(input.id);
@@ -142,6 +157,7 @@ function buildTools(
     const evidence = findRequest(
       ({ text }) => entry !== undefined && tellsOfChange(text, entry, String(input.content)),
     );
+    if (!evidence) throw new Error(NOT_ASKED);
     return save(input, evidence, id);
   };
   const save = async (input: Input, evidence: MemoryEvidence, id?: string) => {
@@ -167,7 +183,7 @@ function buildTools(
     ),
     tool(
       "memory_write",
-      "用户明确说记住时保存个人长期事实或偏好；先搜索去重，已有条目使用 memory_update。凭据永不保存。",
+      "用户希望以后也记得时，保存他说的个人长期事实或偏好，照他的原话写；先搜索去重，已有条目使用 memory_update。凭据永不保存。",
       { content: CONTENT, topic: TOPIC },
       add,
     ),
@@ -182,7 +198,9 @@ function buildTools(
       "用户明确要求忘记时删除条目及其历史。删除后不得再次从旧对话恢复。",
       { id: TEXT },
       async ({ id }) => {
-        findRequest(() => false);
+        const entry = memory.read().entries.find((each) => each.id === id);
+        const isAsked = findRequest(({ text }) => entry !== undefined && tellsOfDeletion(text, entry));
+        if (!isAsked) throw new Error(NOT_ASKED);
         await memory.delete(String(id));
         return { deleted: true };
       },
