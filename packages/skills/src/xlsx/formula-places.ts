@@ -16,7 +16,11 @@ export interface FormulaPlace {
   row?: number;
   column?: number;
   /** As a person knows it. */
-  kind: "公式" | "名称" | "图表" | "规则";
+  kind: "公式" | "名称" | "图表" | "规则" | "透视表";
+  /** In full, for one that can be told from others. */
+  name?: string;
+  /** For a sheet's filter and what is printed of it. */
+  isOfSheet?: boolean;
 }
 
 const FORMULA_PARTS = ["f", "formula", "formula1", "formula2", "calculatedColumnFormula", "totalsRowFormula"];
@@ -27,7 +31,11 @@ export function formulaPlaces(workbook: Workbook): FormulaPlace[] {
     FORMULA_PARTS.flatMap((name) => Array.from(parent.getElementsByTagNameNS("*", name))).map((element) =>
       inElement(element, kind, sheet),
     );
-  const names = childElements(child(root, "x:definedNames")).map((element) => inElement(element, "名称"));
+  const names = childElements(child(root, "x:definedNames")).map((element) => ({
+    ...inElement(element, "名称"),
+    name: `名称“${attribute(element, "name")}”`,
+    isOfSheet: attribute(element, "name")?.startsWith("_xlnm."),
+  }));
   const sheetOf = (chart: string) =>
     workbook.sheets.find((sheet) =>
       file.relations(sheet.part).some(({ target }) => file.relations(target).some((inside) => inside.target === chart)),

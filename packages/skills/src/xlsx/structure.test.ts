@@ -73,7 +73,7 @@ const texts = (workbook: Workbook, name: Name, part?: string) =>
 
 test("rows come in between, and everything that names cells below follows", () => {
   const { workbook, lines } = change(report(), { op: "insertRows", sheet: "明细", before: 4, rows: [["华北", 4]] });
-  expect(lines[0]).toBe("在 明细 第 4 行前插入 1 行，紧接着的合计已经包含新行");
+  expect(lines[0]).toBe("在 明细 第 4 行前插入 1 行，合计已经包含新行。引用整列数据的 图表 已延长到新行");
   expect(texts(workbook, "c:f", "xl/charts/chart1.xml")).toContain("'明细'!$B$2:$B$4");
   expect(grid(workbook, "明细").slice(3)).toEqual([
     ["华北", "4"],
@@ -83,7 +83,7 @@ test("rows come in between, and everything that names cells below follows", () =
   expect(workbook.sheet("汇总").cell(2, 1)!.formula).toBe("明细!B5");
   const sheet = workbook.sheet("明细");
   expect(sheet.mergedAreas()).toEqual(["A5:A6"]);
-  expect(descendants(sheet.root, "x:conditionalFormatting")[0]!.getAttribute("sqref")).toBe("B2:B3 B5");
+  expect(descendants(sheet.root, "x:conditionalFormatting")[0]!.getAttribute("sqref")).toBe("B2:B4 B5");
   expect(texts(workbook, "x:definedName")).toContain("明细!$B$5");
   expect(texts(workbook, "xdr:row", "xl/drawings/drawing1.xml")).toEqual(["6"]);
   expect(workbook.styles.numberFormat(sheet.cell(4, 2)?.style)).toBe("#,##0");
@@ -112,8 +112,8 @@ test("a new row gets the formula that its column has in each row", () => {
     { op: "insertRows", sheet: "报价", before: 2, rows: [["灯", 1, 10]] },
   );
   expect(lines[1]).toContain("D 列的公式照上下行填好");
-  expect(lines[2]).toContain("注意：报价!D7 引用的区域只到新行旁边，不含新行");
-  expect(grid(workbook, "报价").map((row) => row[3])).toEqual(["金额", "10", "20", "30", "40", "5", "95"]);
+  expect(lines[2]).toContain("合计已经包含新行");
+  expect(grid(workbook, "报价").map((row) => row[3])).toEqual(["金额", "10", "20", "30", "40", "5", "105"]);
 });
 
 test("who writes beside what is printed is told", () => {

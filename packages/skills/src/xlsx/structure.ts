@@ -1,118 +1,12 @@
-// Changes in how a workbook is made up: rows that come in between, and sheets that are renamed, hidden or deleted. Formulas,
-// names, charts and merged cells follow.
+// Changes in how a workbook is made up: sheets that are renamed, hidden or deleted. Formulas, names and charts follow.
 import { Problem } from "../shared/commands.ts";
-import { attribute, child, childElements, descendants, type Element, setAttribute } from "../shared/xml.ts";
-import { cellName, shiftFormula } from "./addresses.ts";
-import {
-  changeAreas,
-  type FormulaPlace,
-  formulaPlaces,
-  moveRows,
-  namesSheet,
-  renameInFormula,
-} from "./formula-places.ts";
+import { attribute, child, childElements, descendants, setAttribute } from "../shared/xml.ts";
+import { cellName } from "./addresses.ts";
+import { formulaPlaces, namesSheet, renameInFormula } from "./formula-places.ts";
 import type { Sheet } from "./sheet.ts";
 import type { Workbook } from "./workbook.ts";
 
 const EXAMPLES = 5;
-
-/** The new rows look like the one above them. */
-export function insertRows(workbook: Workbook, sheet: Sheet, from: number, count: number): string {
-  const places = formulaPlaces(workbook);
-  const rowsOf = (area: string) => area.match(/\d+/g)?.map(Number) ?? [];
-  // A total right below the new rows takes them in, and with it all that names the same rows, as a chart does.
-  const totalled = new Set<number>();
-  for (const { text, sheet: own, row } of places)
-    if (own === sheet && row === from)
-      changeAreas(text, sheet.name, own.name, (area) => {
-        const [top = 0, bottom = 0] = rowsOf(area);
-        if (bottom === from - 1 && top < bottom) totalled.add(top);
-        return area;
-      });
-  const beside = new Set<string>();
-  for (const place of places) {
-    const changed = changeAreas(place.text, sheet.name, place.sheet?.name, (area) => {
-      const [top = 0, bottom = 0] = rowsOf(area);
-      const isTotalled = bottom === from - 1 && totalled.has(top);
-      if (!isTotalled && top < bottom && (bottom === from - 1 || top === from)) beside.add(nameOf(place));
-      return moveRows(area, isTotalled ? bottom : from, count);
-    });
-    if (changed !== place.text) place.write(changed);
-  }
-  moveFrame(workbook, sheet, from, count);
-  /** As it is called once the rows are there. */
-  function nameOf({ kind, sheet: own, row, column }: FormulaPlace): string {
-    if (!row || !column) return kind;
-    return `${own!.name}!${cellName(own === sheet && row >= from ? row + count : row, column)}`;
-  }
-
-  const rows = [...sheet.rows].sort(([one], [other]) => one - other);
-  const above = sheet.rows.get(from - 1);
-  sheet.rows.clear();
-  for (const [row, entry] of rows) {
-    sheet.rows.set(row >= from ? row + count : row, entry);
-    for (const { formulaDetails: details } of entry.cells.values())
-      for (const name of ["ref", "r1", "r2"]) if (details?.[name]) details[name] = moveRows(details[name], from, count);
-  }
-  for (let row = from; above && row < from + count; row++) {
-    const cells = [...above.cells].map(([column, { style }]) => [column, { style }] as const);
-    const { r: _, spans: __, ...attributes } = above.attributes;
-    sheet.rows.set(row, { attributes, cells: new Map(cells) });
-  }
-  sheet.touch();
-  const total = totalled.size > 0 ? "，紧接着的合计已经包含新行" : "";
-  const named = [...beside].slice(0, EXAMPLES).join("、") + (beside.size > EXAMPLES ? " 等" : "");
-  const missed = beside.size > 0 ? `。注意：${named} 引用的区域只到新行旁边，不含新行` : "";
-  return `在 ${sheet.name} 第 ${from} 行前插入 ${count} 行${total}${missed}`;
-}
-
-/** For columns that say the same formula in each row around the new ones: how it reads in a row. */
-export function formulasAround(sheet: Sheet, from: number, count: number): Map<number, (row: number) => string> {
-  const found = new Map<number, (row: number) => string>();
-  const [above, below] = [from - 1, from + count];
-  const pairs = [
-    [above, above - 1],
-    [above, below],
-    [below, below + 1],
-  ] as const;
-  for (const [one, other] of pairs)
-    for (const [column, { formula, formulaDetails }] of sheet.rows.get(one)?.cells ?? []) {
-      if (!formula || formulaDetails?.t || found.has(column)) continue;
-      const formulaAt = (row: number) => shiftFormula(formula, row - one, 0);
-      if (sheet.cell(other, column)?.formula === formulaAt(other)) found.set(column, formulaAt);
-    }
-  return found;
-}
-
-/** What lies around the cells and names them by their places. */
-function moveFrame({ file }: Workbook, sheet: Sheet, from: number, count: number): void {
-  const move = (element: Element) => {
-    for (const name of ["ref", "sqref"]) {
-      const areas = attribute(element, name);
-      if (areas) setAttribute(element, name, moveRows(areas, from, count));
-    }
-  };
-  const all = (root: Element) => [root, ...Array.from(root.getElementsByTagName("*"))];
-  for (const element of all(sheet.root)) {
-    move(element);
-    if (element.localName === "sqref") element.textContent = moveRows(element.textContent ?? "", from, count);
-    const id = Number(attribute(element, "id"));
-    if (element.localName === "brk" && id >= from - 1 && element.parentNode?.nodeName.endsWith("rowBreaks"))
-      setAttribute(element, "id", id + count);
-  }
-  for (const { kind, target } of file.relations(sheet.part)) {
-    if (["table", "comments", "threadedComment"].includes(kind)) all(file.xml(target).documentElement!).forEach(move);
-    // Rows are counted from 0 here.
-    const moved = (row: number) => (row >= from - 1 ? row + count : row);
-    if (kind === "drawing")
-      for (const row of descendants(file.xml(target), "xdr:row"))
-        row.textContent = String(moved(Number(row.textContent)));
-    if (kind === "vmlDrawing") {
-      const xml = file.text(target).replace(/<x:Row>(\d+)</g, (_, row: string) => `<x:Row>${moved(Number(row))}<`);
-      file.write(target, xml);
-    }
-  }
-}
 
 export function renameSheet(workbook: Workbook, sheet: Sheet, name: string): string {
   const before = sheet.name;

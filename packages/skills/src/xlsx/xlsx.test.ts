@@ -362,7 +362,9 @@ test("what a merged cell covers can't be written, and records below a table are 
     set("A4", [["2026-01-07", "丙", null, 3]]),
     set("A5", [["合计", null, null, "=SUM(D2:D4)"]]),
   ]);
-  expect(lines[2]).toBe("写入 表!A4:D4。注意：月报!A1 引用的区域只到第 3 行，不含新写的行");
+  expect(lines[2]).toBe(
+    "写入 表!A4:D4。注意：月报!A1 引用的区域只到第 3 行，不含新写的行；E 列的公式没有接到新行。用 insertRows 写（before: 4），就会一并接上",
+  );
   expect(lines[3]).toBe("写入 表!A5:D5");
 });
 

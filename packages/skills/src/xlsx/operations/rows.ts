@@ -2,9 +2,9 @@
 import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";
 import { columnName } from "../addresses.ts";
-import { shownFormula } from "../formulas.ts";
-import { formulasAround, insertRows } from "../structure.ts";
+import { insertRows } from "../insert-rows.ts";
 import { operation, scalar, text } from "./operation.ts";
+import { planRecords } from "./records.ts";
 import { putAll, tellTextNumbers } from "./writing.ts";
 
 export const rowOperations = [
@@ -21,18 +21,14 @@ export const rowOperations = [
       const { workbook } = editing;
       const sheet = workbook.sheet(name);
       const left = sheet.used?.left ?? 1;
-      const line = insertRows(workbook, sheet, before, count);
-      if (!rows) return line;
-      const filled = new Set<string>();
-      for (const [column, formulaAt] of formulasAround(sheet, before, count))
-        for (const [index, row] of rows.entries()) {
-          if ((row[column - left] ?? null) !== null) continue;
-          editing.setFormula(sheet, before + index, column, shownFormula(formulaAt(before + index)));
-          filled.add(columnName(column));
-        }
+      const given = rows && planRecords(workbook, sheet, before, left, rows);
+      const { records, filled } = given ?? { records: count, filled: new Set<number>() };
+      const line = insertRows(workbook, { sheet, from: before, moved: count, records, filled });
+      if (!rows || !given) return line;
+      given.fill(editing, count);
       const area = putAll(editing, sheet, before, left, rows);
-      const formulasFilled = filled.size > 0 ? `。${[...filled].join("、")} 列的公式照上下行填好` : "";
-      return `${line}${formulasFilled}${tellTextNumbers(workbook, sheet, area, rows)}`;
+      const letters = given.open.map(columnName).join("、");
+      return `${line}${letters && `。${letters} 列的公式照上下行填好`}${tellTextNumbers(workbook, sheet, area, rows)}`;
     },
   }),
 ];

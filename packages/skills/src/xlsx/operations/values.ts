@@ -5,8 +5,8 @@ import { type Area, areaName, readArea, readCell } from "../addresses.ts";
 import type { Sheet } from "../sheet.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
 import type { Workbook } from "../workbook.ts";
-import { rowBelowData, tellLeftOut } from "./left-out.ts";
 import { operation, scalar, text } from "./operation.ts";
+import { joinRecords } from "./records.ts";
 import { areaFrom, put, putAll, tellTextNumbers } from "./writing.ts";
 
 export const valueOperations = [
@@ -32,16 +32,12 @@ export const valueOperations = [
         titles.some(({ top, left, bottom, right }) => row > top && row - 1 <= bottom && at >= left && at <= right);
       const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
       if (Array.isArray(value) && !sheet.cell(row, column)) editing.later(() => joinTable(workbook, sheet, area));
-      const firstBelow = rowBelowData(sheet, area);
+      const onTable = joinRecords(editing, sheet, area, rows);
       // Alone, it empties its cell.
       if (value === null) put(editing, sheet, row, column, null, lookOf(column));
       else putAll(editing, sheet, row, column, rows, lookOf);
       editing.later(() => makeRoom(workbook, sheet, area));
-      const notes = [
-        tellUnprinted(workbook, sheet, area),
-        firstBelow ? tellLeftOut(workbook, sheet, { ...area, top: firstBelow }) : "",
-        tellTextNumbers(workbook, sheet, area, rows),
-      ];
+      const notes = [tellUnprinted(workbook, sheet, area), onTable, tellTextNumbers(workbook, sheet, area, rows)];
       return `写入 ${name}!${areaName(area)}${notes.join("")}`;
     },
   }),

@@ -1,0 +1,77 @@
+// Rows that come in between. Formulas, names, charts, rules and merged cells follow.
+import { attribute, descendants, type Element, setAttribute } from "@velmora/documents/xml.ts";
+import { moveRows } from "./formula-places.ts";
+import { growFrames } from "./growing-frames.ts";
+import { findFollowers, type NewRows } from "./new-records.ts";
+import type { Sheet } from "./sheet.ts";
+import type { Workbook } from "./workbook.ts";
+
+const EXAMPLES = 5;
+
+/** The new rows look like the one above them, or where names stand above, like the one below. */
+export function insertRows(workbook: Workbook, rows: NewRows): string {
+  const { sheet, from, moved } = rows;
+  const { grown, missed, hasTotal, isFirst, write } = findFollowers(workbook, rows);
+  const model = sheet.rows.get(isFirst ? from : from - 1);
+  write();
+  moveFrame(workbook, sheet, from, moved);
+  moveCells(sheet, from, moved);
+  for (let row = from; model && row < from + moved; row++) {
+    const cells = [...model.cells].map(([column, { style }]) => [column, { style }] as const);
+    // A filter may have hidden the row above.
+    const { r: _, spans: __, hidden: ___, ...attributes } = model.attributes;
+    sheet.rows.set(row, { attributes, cells: new Map(cells) });
+  }
+  sheet.touch();
+  if (!isFirst) growFrames(workbook, rows);
+  return [
+    `在 ${sheet.name} 第 ${from} 行前插入 ${moved} 行`,
+    hasTotal ? "，合计已经包含新行" : "",
+    grown.length > 0 ? `。引用整列数据的 ${nameSome(grown)} 已延长到新行` : "",
+    missed.length > 0 ? `。注意：${nameSome(missed)} 引用的区域只到新行旁边，不含新行` : "",
+  ].join("");
+}
+
+export const nameSome = (places: readonly string[]) =>
+  places.slice(0, EXAMPLES).join("、") + (places.length > EXAMPLES ? ` 等 ${places.length} 处` : "");
+
+function moveCells(sheet: Sheet, from: number, count: number): void {
+  const rows = [...sheet.rows].sort(([one], [other]) => one - other);
+  sheet.rows.clear();
+  for (const [row, entry] of rows) {
+    sheet.rows.set(row >= from ? row + count : row, entry);
+    for (const { formulaDetails: details } of entry.cells.values())
+      for (const name of ["ref", "r1", "r2"]) if (details?.[name]) details[name] = moveRows(details[name], from, count);
+  }
+}
+
+/** What lies around the cells and names them by their places. */
+function moveFrame({ file }: Workbook, sheet: Sheet, from: number, count: number): void {
+  const move = (element: Element) => {
+    for (const name of ["ref", "sqref"]) {
+      const areas = attribute(element, name);
+      if (areas) setAttribute(element, name, moveRows(areas, from, count));
+    }
+  };
+  const all = (root: Element) => [root, ...Array.from(root.getElementsByTagName("*"))];
+  for (const element of all(sheet.root)) {
+    move(element);
+    if (element.localName === "sqref") element.textContent = moveRows(element.textContent ?? "", from, count);
+    const id = Number(attribute(element, "id"));
+    if (element.localName === "brk" && id >= from - 1 && element.parentNode?.nodeName.endsWith("rowBreaks"))
+      setAttribute(element, "id", id + count);
+  }
+  for (const { kind, target } of file.relations(sheet.part)) {
+    if (["table", "comments", "threadedComment", "pivotTable"].includes(kind))
+      all(file.xml(target).documentElement!).forEach(move);
+    // Rows are counted from 0 here.
+    const moved = (row: number) => (row >= from - 1 ? row + count : row);
+    if (kind === "drawing")
+      for (const row of descendants(file.xml(target), "xdr:row"))
+        row.textContent = String(moved(Number(row.textContent)));
+    if (kind === "vmlDrawing") {
+      const xml = file.text(target).replace(/<x:Row>(\d+)</g, (_, row: string) => `<x:Row>${moved(Number(row))}<`);
+      file.write(target, xml);
+    }
+  }
+}

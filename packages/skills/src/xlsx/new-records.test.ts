@@ -1,0 +1,163 @@
+import { attribute, create, descendants, remove } from "@velmora/documents/xml.ts";
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+import { Workbook } from "./workbook.ts";
+
+type Row = (string | number | null)[];
+
+/** As it is found a month later, in its saved file. */
+function saved(sheets: Record<string, Row[]>): Workbook {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(
+    workbook,
+    Object.entries(sheets).map(([name, rows]) => ({ op: "addSheet", name, rows })),
+  );
+  return new Workbook(workbook.save());
+}
+
+function change(workbook: Workbook, ...operations: WorkbookOperation[]): { lines: string[]; workbook: Workbook } {
+  const lines = changeWorkbook(workbook, operations);
+  const bytes = workbook.save();
+  expectWhole(bytes);
+  return { lines, workbook: new Workbook(bytes) };
+}
+
+const insert = (before: number, ...rows: Row[]): WorkbookOperation => ({ op: "insertRows", sheet: "表", before, rows });
+
+function column(workbook: Workbook, letter: string, name = "表"): string[] {
+  const sheet = workbook.sheet(name);
+  return Array.from({ length: sheet.used!.bottom }, (_, index) =>
+    workbook.text(sheet.cell(index + 1, letter.charCodeAt(0) - 64)),
+  );
+}
+
+const LEDGER: Row[] = [
+  ["摘要", "收入", "支出", "余额"],
+  ["期初", null, null, 100],
+  ["房租", null, 30, "=D2+B3-C3"],
+  ["货款", 50, null, "=D3+B4-C4"],
+];
+const MONTHS: Row[] = [
+  ["月份", "金额", "累计", "占比", "已缴", "环比"],
+  ["1月", 10, "=SUM(B$2:B2)", "=B2/SUM(B$2:B$4)", "=C2*2-SUM(E$1:E1)", null],
+  ["2月", 20, "=SUM(B$2:B3)", "=B3/SUM(B$2:B$4)", "=C3*2-SUM(E$1:E2)", "=B3/B2"],
+  ["3月", 10, "=SUM(B$2:B4)", "=B4/SUM(B$2:B$4)", "=C4*2-SUM(E$1:E3)", "=B4/B3"],
+  ["合计", "=SUM(B2:B4)", null, "=SUM(D2:D4)", "=SUM(E2:E4)", null],
+];
+const FIRST: Row[] = [
+  ["月份", "销量", "金额"],
+  ["1月", 10, "=B2*3"],
+  ["合计", "=SUM(B2:B2)", "=SUM(C2)"],
+];
+const NEWEST_FIRST: Row[] = [
+  ["摘要", "金额", "余额"],
+  ["货款", 50, "=C3+B2"],
+  ["房租", -30, "=C4+B3"],
+  ["期初", null, 100],
+  ["合计", "=SUM(B2:B4)", null],
+];
+
+const EMPTY_ROW: WorkbookOperation = { op: "insertRows", sheet: "表", before: 4 };
+
+test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
+  ["a balance at the end", LEDGER, [insert(5, ["运费", null, 5])], "D", ["余额", "100", "70", "120", "115"]],
+  ["a balance in the middle", LEDGER, [insert(4, ["运费", null, 5])], "D", ["余额", "100", "70", "65", "115"]],
+  ["a balance with one record", LEDGER.slice(0, 3), [insert(3, ["利息", 1])], "D", ["余额", "100", "101", "71"]],
+  ["empty rows", LEDGER, [EMPTY_ROW], "D", ["余额", "100", "70", "", "120"]],
+  [
+    "a running sum",
+    MONTHS,
+    [insert(5, ["4月", 10]), insert(6, ["5月", 50])],
+    "C",
+    ["累计", "10", "30", "40", "50", "100", ""],
+  ],
+  ["a running sum in the middle", MONTHS, [insert(4, ["补", 5])], "C", ["累计", "10", "30", "35", "45", ""]],
+  ["shares", MONTHS, [insert(5, ["4月", 40])], "D", ["占比", "0.125", "0.25", "0.125", "0.5", "1"]],
+  ["what is paid so far", MONTHS, [insert(5, ["4月", 5])], "E", ["已缴", "20", "40", "20", "10", "90"]],
+  ["the month before", MONTHS, [insert(4, ["补", 40])], "F", ["环比", "", "2", "2", "0.25", ""]],
+  ["a single record", FIRST, [insert(3, ["2月", 20])], "C", ["金额", "30", "60", "90"]],
+  ["the newest first", NEWEST_FIRST, [insert(2, ["利息", 1])], "C", ["余额", "121", "120", "70", "100", ""]],
+  ["the newest first, in between", NEWEST_FIRST, [insert(3, ["利息", 1])], "C", ["余额", "121", "71", "70", "100", ""]],
+  ["a total above the newest", NEWEST_FIRST, [insert(2, ["利息", 1])], "B", ["金额", "1", "50", "-30", "", "21"]],
+])("new records go on with %s", (_, rows, operations, letter, expected) => {
+  const { workbook } = change(saved({ 表: rows }), ...operations);
+  expect(column(workbook, letter)).toEqual(expected);
+});
+
+test("reports take in records that come after the last one, and a part of a table doesn't grow by itself", () => {
+  const books = saved({
+    表: LEDGER,
+    报表: [["=SUM(表!C3:C4)", '=SUMIFS(表!$C$2:$C$4,表!$A$2:$A$4,"房租")', "=SUM(表!C4:C4)", "=表!D4"]],
+  });
+  const { workbook, lines } = change(books, insert(5, ["房租", null, 5]), insert(6, ["合计", null, "=SUM(C2:C5)"]));
+  expect(lines[0]).toContain("引用整列数据的 报表!A1、报表!B1 已延长到新行。注意：报表!D1 引用的区域只到新行旁边");
+  expect(lines[1]).toBe("在 表 第 6 行前插入 1 行");
+  expect(["A", "B", "C", "D"].map((letter) => column(workbook, letter, "报表")[0])).toEqual(["35", "35", "0", "120"]);
+});
+
+/** A table that was made with Ctrl+T, with a rule, a filter and a list to choose from. */
+function withTable(): Workbook {
+  const workbook = saved({
+    订单: [
+      ["月份", "数量", "金额"],
+      ["1月", 3, 30],
+      ["2月", 5, 50],
+    ],
+    报表: [[0, "=SUM(订单!B2:B3)"]],
+  });
+  const sheet = workbook.sheet("订单");
+  const columns = ["月份", "数量", "金额"].map((name, index) => `<tableColumn id="${index + 1}" name="${name}"/>`);
+  const part = workbook.file.add(
+    "xl/tables/table",
+    "xml",
+    `<table xmlns="${workbook.root.namespaceURI}" id="1" name="订单表" displayName="订单表" ref="A1:C3"><autoFilter ref="A1:C3"/><tableColumns count="3">${columns.join("")}</tableColumns></table>`,
+    "application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml",
+  );
+  const entry = create(sheet.root, "x:tablePart", { "r:id": workbook.file.relate(sheet.part, "table", part) });
+  remove(sheet.framePart("autoFilter"));
+  sheet.framePart("tableParts").appendChild(entry);
+  sheet.framePart("conditionalFormatting").setAttribute("sqref", "C2:C3");
+  for (const row of [2, 3]) sheet.editCell(row, 3).formula = "订单表[[#This Row],[数量]]*10";
+  changeWorkbook(workbook, [{ op: "set", sheet: "报表", cell: "A1", value: "=SUM(订单表[金额])" }]);
+  return new Workbook(workbook.save());
+}
+
+const set = (cell: string, value: Row[] | string | number): WorkbookOperation => ({
+  op: "set",
+  sheet: "订单",
+  cell,
+  value,
+});
+
+test.each<[string, WorkbookOperation[], string]>([
+  ["are written below", [set("A4", [["3月", 2]]), set("A5", [["4月", 1, 12]])], "A1:C5"],
+  ["come in cell by cell", [set("A4", "3月"), set("B4", 2), set("A5", "4月"), set("B5", 1), set("C5", 12)], "A1:C5"],
+  [
+    "are inserted",
+    [
+      {
+        op: "insertRows",
+        sheet: "订单",
+        before: 4,
+        rows: [
+          ["3月", 2],
+          ["4月", 1, 12],
+        ],
+      },
+    ],
+    "A1:C5",
+  ],
+])("a table that was made with Ctrl+T grows with records that %s, but not with a total", (_, operations, area) => {
+  const total: Row[] = [["合计", "=SUM(B2:B5)"]];
+  const { workbook, lines } = change(withTable(), ...operations, set("A6", total));
+  expect(column(workbook, "C", "订单")).toEqual(["金额", "30", "50", "20", "12", ""]);
+  expect(["A", "B"].map((letter) => column(workbook, letter, "报表")[0])).toEqual(["112", "11"]);
+  const table = workbook.file.xml("xl/tables/table1.xml");
+  const filter = descendants(table, "x:autoFilter")[0];
+  expect([table.documentElement, filter].map((element) => attribute(element, "ref"))).toEqual([area, area]);
+  const rule = descendants(workbook.sheet("订单").root, "x:conditionalFormatting")[0];
+  expect(attribute(rule, "sqref")).toBe("C2:C5");
+  expect(lines.find((line) => line.includes("A6"))).toBe("写入 订单!A6:B6");
+});

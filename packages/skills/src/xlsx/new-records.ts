@@ -1,0 +1,224 @@
+// What refers to a table's records when new ones come in: the next balance builds on them, and totals, reports and charts
+// take them in.
+import { type Area, cellName, columnNumber, shiftFormula } from "./addresses.ts";
+import type { Cell } from "./cells.ts";
+import { changeAreas, type FormulaPlace, formulaPlaces, moveRows } from "./formula-places.ts";
+import type { Sheet } from "./sheet.ts";
+import { findTable, isBelowData } from "./table.ts";
+import type { Workbook } from "./workbook.ts";
+
+export interface NewRows {
+  sheet: Sheet;
+  /** The first of them. */
+  from: number;
+  /** How far they push down what stood there. */
+  moved: number;
+  /** How many of them hold records, or will. A total or a note is none. */
+  records: number;
+  /** The columns in which the records say something. */
+  filled: ReadonlySet<number>;
+  /** Where they don't reach over the whole sheet. */
+  columns?: Pick<Area, "left" | "right">;
+}
+
+export type InCell = Pick<FormulaPlace, "text"> & { sheet: Sheet; row: number; column: number };
+
+const isInCell = (place: FormulaPlace): place is FormulaPlace & InCell => place.row !== undefined;
+
+interface Named extends Area {
+  isRange: boolean;
+  isTopFixed: boolean;
+  isBottomFixed: boolean;
+}
+
+/** Whole columns have no rows that could move. */
+function readNamed(area: string): Named | undefined {
+  const [first, last = first] = [...area.matchAll(/(\$?)(\d+)/g)];
+  if (!first || !last) return undefined;
+  const [left = 1, right = left] = (area.match(/[A-Z]+/gi) ?? []).map(columnNumber);
+  const [top, bottom] = [Number(first[2]), Number(last[2])];
+  const [isTopFixed, isBottomFixed] = [first[1] === "$", last[1] === "$"];
+  return { top, bottom, left, right, isRange: area.includes(":"), isTopFixed, isBottomFixed };
+}
+
+function withRows(area: string, top: number, bottom: number): string {
+  const [first = "", last] = area.split(":");
+  const start = first.replace(/\d+/, String(top));
+  return last === undefined ? start : `${start}:${last.replace(/\d+/, String(bottom))}`;
+}
+
+/** What a formula names on its own sheet. */
+function ownAreas({ text, sheet }: InCell): Named[] {
+  const found: Named[] = [];
+  changeAreas(text, sheet.name, sheet.name, (area) => {
+    const named = readNamed(area);
+    if (named) found.push(named);
+    return area;
+  });
+  return found;
+}
+
+/** Whether the row above or below says the same of itself. */
+export function isRepeated({ text, sheet, row, column }: InCell): boolean {
+  return [-1, 1].some((step) => sheet.cell(row + step, column)?.formula === shiftFormula(text, step, 0));
+}
+
+/** A sum of all up to here, or a value of the row above. */
+function isRunning({ bottom, isRange, isTopFixed, isBottomFixed }: Named, row: number): boolean {
+  if (isBottomFixed) return false;
+  return isRange ? isTopFixed && (bottom === row || bottom === row - 1) : bottom === row - 1;
+}
+
+/** Whether a formula says something of its own record, as "=E2+C3-D3" does in row 3, so that others could say the same. */
+export function isOfRecord(place: InCell): boolean {
+  if (isRepeated(place)) return true;
+  const { text, row } = place;
+  const areas = ownAreas(place).filter(({ isTopFixed, isBottomFixed }) => !(isTopFixed && isBottomFixed));
+  const isHere = ({ top, bottom, isRange }: Named) => !isRange && top === row && bottom === row;
+  const saysOwn = /\[(#This Row\]|@)/i.test(text) || areas.some(({ bottom }) => bottom === row);
+  return saysOwn && areas.every((area) => isHere(area) || isRunning(area, row));
+}
+
+/** Whether a column carries something on from record to record, so that its last value stands for all of them. */
+export function isCarriedOn(sheet: Sheet, row: number, column: number): boolean {
+  const text = sheet.cell(row, column)?.formula;
+  if (!text) return false;
+  const place = { text, sheet, row, column };
+  return isOfRecord(place) && ownAreas(place).some((area) => isRunning(area, row));
+}
+
+const isFilled = ({ value, formula, inline }: Cell) => (value ?? formula ?? inline) !== undefined;
+
+export const isEmptyRow = (sheet: Sheet, row: number, left = 1, right = Number.POSITIVE_INFINITY) =>
+  ![...(sheet.rows.get(row)?.cells ?? [])].some(
+    ([column, cell]) => column >= left && column <= right && isFilled(cell),
+  );
+
+/** A total may stand below an empty row. */
+function nextFilled(sheet: Sheet, from: number): number | undefined {
+  let next: number | undefined;
+  for (const row of sheet.rows.keys())
+    if (row >= from && row < (next ?? Number.POSITIVE_INFINITY) && !isEmptyRow(sheet, row)) next = row;
+  return next;
+}
+
+/** Whether a row holds a total or a note. */
+export function isBelowRecords(workbook: Workbook, sheet: Sheet, row: number): boolean {
+  const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
+  return isBelowData(cells.map((cell) => workbook.text(cell).replace(/\s/g, "")));
+}
+
+/** Tells whether the records of a table begin in a row, below its names or another text. */
+export function findBeginnings(workbook: Workbook, sheet: Sheet): (row: number) => boolean {
+  const first = sheet.used ? findTable(workbook, sheet).first : 0;
+  const hasNumbers = (row: number) =>
+    [...(sheet.rows.get(row)?.cells.values() ?? [])].some(
+      (cell) => cell.formula !== undefined || typeof workbook.value(cell) === "number",
+    );
+  return (row) => row <= first || (hasNumbers(row) && !hasNumbers(row - 1));
+}
+
+export interface Followers {
+  /** What takes the new records in, as people know it, beside the table's own formulas. */
+  grown: string[];
+  /** What ends right beside them. */
+  missed: string[];
+  /** Whether the table's own formulas do, such as its total. */
+  hasTotal: boolean;
+  /** Whether the new rows come before all other records. */
+  isFirst: boolean;
+  write(isMeant?: (place: FormulaPlace) => boolean): void;
+}
+
+/** What names cells of the sheet, and how it will read. Asked before the rows are there. */
+export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
+  const { sheet, from, moved, records, filled, columns } = rows;
+  const last = from - 1;
+  const places = formulaPlaces(workbook);
+  const isBeginning = findBeginnings(workbook, sheet);
+  const [grown, missed] = [new Set<string>(), new Set<string>()];
+  const next = nextFilled(sheet, from);
+  const isNext = (place: FormulaPlace): place is FormulaPlace & InCell =>
+    isInCell(place) && place.sheet === sheet && place.row === next;
+
+  /** Where the areas begin that the total below the new rows sums up. */
+  const totalled = new Set<number>();
+  for (const place of places)
+    if (isNext(place) && !isOfRecord(place))
+      for (const { top, bottom, isRange } of ownAreas(place)) if (isRange && bottom === last) totalled.add(top);
+  const isAtEnd = Boolean(columns) || next !== from || totalled.size > 0 || isBelowRecords(workbook, sheet, from);
+  const isFirst = !isAtEnd && isBeginning(from);
+  /** Whether nothing of the table stands above an area. */
+  function isWhole({ top, left, right }: Named): boolean {
+    if (totalled.has(top)) return true;
+    let row = top;
+    while (isAtEnd && !isBeginning(row)) if (!isEmptyRow(sheet, --row, left, right)) return false;
+    return isAtEnd;
+  }
+  let hasTotal = false;
+  const moveRow = (row: number) => (row >= from ? row + moved : row);
+
+  function follow(place: FormulaPlace, area: string): string {
+    const plain = moveRows(area, from, moved);
+    const named = readNamed(area);
+    if (!named || records === 0) return plain;
+    const { top, bottom, left, right, isRange, isBottomFixed } = named;
+    const isBeside = top === from || bottom === last || (top < from && bottom > last);
+    if (!isBeside || (columns && (left > columns.right || right < columns.left))) return plain;
+    const isHere = place.sheet === sheet;
+    if (isInCell(place) && !isBottomFixed && (isHere ? isOfRecord(place) : isRepeated(place)))
+      return isHere ? followInRecord(place, area, named) : plain;
+    if (isRange && (bottom === last ? isWhole(named) : top === from && isFirst)) {
+      if (isHere && isInCell(place)) hasTotal = true;
+      else tell(grown, place);
+      return bottom === last ? withRows(area, top, last + records) : withRows(area, top, bottom + moved);
+    }
+    const isClosing = !isRange && bottom === last && isAtEnd && isCarriedOn(sheet, last, left);
+    if (isClosing && isNext(place) && filled.has(left)) return withRows(area, last + records, last + records);
+    if (isClosing || (top < bottom && (bottom === last || top === from))) tell(missed, place);
+    return plain;
+  }
+
+  /** A record's own formula goes on to mean its row, the one beside it, or as many rows up to it as before. */
+  function followInRecord({ row }: InCell, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
+    const plain = moveRows(area, from, moved);
+    if (!isRange) {
+      if (row === from && bottom === last && filled.has(left)) return withRows(area, last + moved, last + moved);
+      // Where the newest record stands first.
+      return row === last && top === from && filled.has(left) ? area : plain;
+    }
+    if (row < from) return plain;
+    if (isTopFixed) return withRows(area, top === from && isFirst ? top : moveRow(top), bottom + moved);
+    const isWindow = top < from && bottom <= row && filled.size > 0;
+    return isWindow ? withRows(area, top + moved, bottom + moved) : plain;
+  }
+
+  /** Cells are named by the places that they get. */
+  function tell(list: Set<string>, place: FormulaPlace): void {
+    const row = place.sheet === sheet ? moveRow(place.row ?? 0) : place.row;
+    if (isInCell(place)) list.add(`${place.sheet.name}!${cellName(row!, place.column)}`);
+    else if (!place.isOfSheet) list.add(place.name ?? place.kind);
+  }
+
+  const hasOneRecord = records > 0 && isBeginning(last);
+  const changes = places.flatMap((place) => {
+    const text = hasOneRecord && isNext(place) ? withRange(place.text, last) : place.text;
+    const changed = changeAreas(text, sheet.name, place.sheet?.name, (area) => follow(place, area));
+    return changed === place.text ? [] : { place, changed };
+  });
+  return {
+    grown: [...grown],
+    missed: [...missed],
+    hasTotal,
+    isFirst,
+    write(isMeant = () => true) {
+      for (const { place, changed } of changes) if (isMeant(place)) place.write(changed);
+    },
+  };
+}
+
+/** The total of a table with a single record may name just that: "SUM(B2)". */
+const withRange = (formula: string, row: number) =>
+  formula.replace(/\bSUM\((\$?[A-Z]{1,3}\$?(\d+))\)/gi, (all, cell, at) =>
+    Number(at) === row ? `SUM(${cell}:${cell})` : all,
+  );

@@ -1,0 +1,143 @@
+// New records of a table: they go on with the formulas of its columns, and what sums them up takes them in.
+import { type Area, columnName, shiftFormula } from "../addresses.ts";
+import { changeAreas } from "../formula-places.ts";
+import { shownFormula } from "../formulas.ts";
+import { growFrames, ownTables } from "../growing-frames.ts";
+import { nameSome } from "../insert-rows.ts";
+import {
+  findFollowers,
+  type InCell,
+  isBelowRecords,
+  isCarriedOn,
+  isEmptyRow,
+  isOfRecord,
+  isRepeated,
+} from "../new-records.ts";
+import type { Sheet } from "../sheet.ts";
+import { isBelowData } from "../table.ts";
+import type { Workbook } from "../workbook.ts";
+import type { Editing } from "./editing.ts";
+import type { Scalar } from "./operation.ts";
+
+type Rows = readonly (readonly Scalar[])[];
+
+interface Plan {
+  records: number;
+  filled: Set<number>;
+  /** Columns with formulas that the new rows leave open. */
+  open: number[];
+  /** Goes on with these formulas, once the rows around have moved. */
+  fill(editing: Editing, moved: number): void;
+}
+
+/** What new rows mean to the table around them. `from` is the first one, `left` the column of their first value. */
+export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): Plan {
+  const records = countRecords(sheet, from, left, rows);
+  const repeated = records > 0 ? findRepeated(workbook, sheet, from) : new Map<number, number>();
+  const isOpen = (row: readonly Scalar[], column: number) => (row[column - left] ?? null) === null;
+  const written = rows.slice(0, records);
+  return {
+    records,
+    filled: new Set([
+      ...(written.at(-1) ?? []).flatMap((value, at) => (value === null ? [] : left + at)),
+      ...repeated.keys(),
+    ]),
+    open: [...repeated.keys()]
+      .filter((column) => written.some((row) => isOpen(row, column)))
+      .sort((one, other) => one - other),
+    fill(editing, moved) {
+      for (const [column, beside] of repeated) {
+        const model = beside >= from ? beside + moved : beside;
+        const { formula = "", style } = sheet.cell(model, column)!;
+        for (const [index, row] of written.entries()) {
+          if (!isOpen(row, column)) continue;
+          editing.setFormula(sheet, from + index, column, shownFormula(shiftFormula(formula, from + index - model, 0)));
+          sheet.cell(from + index, column)!.style ??= style;
+        }
+      }
+    },
+  };
+}
+
+/** Until a row says that it is a total or a note. */
+function countRecords(sheet: Sheet, from: number, left: number, rows: Rows): number {
+  const end = rows.findIndex((row, index) => {
+    const texts = row.map((value) => String(value ?? "").replace(/\s/g, ""));
+    return (
+      isBelowData(texts) || row.some((value, at) => isSum(value, from, { sheet, row: from + index, column: left + at }))
+    );
+  });
+  return end < 0 ? rows.length : end;
+}
+
+/** Whether a new formula sums up what stands above the new rows. */
+function isSum(value: Scalar, from: number, place: Omit<InCell, "text">): boolean {
+  if (typeof value !== "string" || !value.startsWith("=")) return false;
+  const text = value.slice(1);
+  const { name } = place.sheet;
+  let endsAbove = false;
+  changeAreas(text, name, name, (area) => {
+    endsAbove ||= area.includes(":") && Number(/\d+$/.exec(area)?.[0]) === from - 1;
+    return area;
+  });
+  return endsAbove && !isOfRecord({ text, ...place });
+}
+
+/** The columns whose formulas go on in the new rows, each with a row beside them that shows how. */
+function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, number> {
+  const found = new Map<number, number>();
+  const search = (isMeant: (place: InCell) => boolean) => {
+    for (const row of [from - 1, from])
+      for (const [column, { formula: text, formulaDetails }] of sheet.rows.get(row)?.cells ?? [])
+        if (text && !formulaDetails?.t && !found.has(column) && isMeant({ text, sheet, row, column }))
+          found.set(column, row);
+  };
+  search(isRepeated);
+  // A table that has only begun has no two rows alike. A formula among plain numbers is an exception.
+  const isAmongNumbers = ({ row, column }: InCell) =>
+    typeof workbook.value(sheet.cell(row < from ? row - 1 : row + 1, column)) === "number";
+  search(
+    (place) =>
+      isOfRecord(place) &&
+      !isBelowRecords(workbook, sheet, place.row) &&
+      (isCarriedOn(sheet, place.row, place.column) || !isAmongNumbers(place)),
+  );
+  return found;
+}
+
+/** For what is written without moving rows, before it is: a table of Excel's own grows; of others it is said what leaves it out. */
+export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Rows): string {
+  const { workbook } = editing;
+  const table = ownTables(workbook, sheet).find(({ area: { bottom, left, right }, hasTotals }) => {
+    const isBelow = bottom + 1 >= area.top && bottom < area.bottom && left <= area.right && right >= area.left;
+    return isBelow && !hasTotals && isEmptyRow(sheet, bottom + 1, left, right);
+  });
+  const from = table ? table.area.bottom + 1 : firstBelow(sheet, area);
+  if (from === undefined) return "";
+  const { records, filled, open, fill } = planRecords(workbook, sheet, from, area.left, rows.slice(from - area.top));
+  if (records === 0) return "";
+  const place = { sheet, from, moved: 0, records, filled, columns: table?.area ?? area };
+  const followers = findFollowers(workbook, place);
+  growFrames(workbook, place);
+  const letters = open.map(columnName).join("、");
+  if (table) {
+    followers.write();
+    fill(editing, 0);
+    return `。表格“${table.name}”已延长到第 ${from + records - 1} 行${letters && `，${letters} 列的公式照上一行填好`}`;
+  }
+  followers.write(({ isOfSheet }) => Boolean(isOfSheet));
+  const ending = [...followers.grown, ...followers.missed];
+  const notes = [
+    ...(ending.length > 0 ? [`${nameSome(ending)} 引用的区域只到第 ${from - 1} 行，不含新写的行`] : []),
+    ...(letters && area.left < area.right ? [`${letters} 列的公式没有接到新行`] : []),
+  ];
+  return notes.length > 0 ? `。注意：${notes.join("；")}。用 insertRows 写（before: ${from}），就会一并接上` : "";
+}
+
+/** The first row of the area that is still empty there, if there is something right above it. */
+function firstBelow(sheet: Sheet, { top, left, bottom, right }: Area): number | undefined {
+  for (let row = top; row <= bottom; row++)
+    if (isEmptyRow(sheet, row, left, right))
+      return row > 1 && !isEmptyRow(sheet, row - 1, left, right) ? row : undefined;
+  return undefined;
+}
