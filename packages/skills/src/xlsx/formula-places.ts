@@ -4,6 +4,7 @@ import { Problem } from "../shared/commands.ts";
 import { attribute, child, childElements, type Document, type Element, setAttribute } from "../shared/xml.ts";
 import { quotedSheet } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
+import { findPivots, sourceOf } from "./pivots.ts";
 import type { Sheet } from "./sheet.ts";
 import type { Workbook } from "./workbook.ts";
 
@@ -52,7 +53,18 @@ export function formulaPlaces(workbook: Workbook): FormulaPlace[] {
       .filter(({ kind }) => kind === "table")
       .flatMap(({ target }) => inXml(file.xml(target), "规则", sheet)),
   ]);
-  return [...names, ...charts, ...sheets];
+  return [...names, ...charts, ...sheets, ...pivotSources(workbook)];
+}
+
+function pivotSources(workbook: Workbook): FormulaPlace[] {
+  return findPivots(workbook).flatMap(({ name, cache }) => {
+    const source = sourceOf(cache);
+    const text = attribute(source, "ref");
+    const sheet = workbook.sheets.find((candidate) => candidate.name === attribute(source, "sheet"));
+    if (!source || !text || !sheet || attribute(source, "r:id")) return [];
+    const write = (ref: string) => setAttribute(source, "ref", ref);
+    return [{ text, write, sheet, kind: "透视表" as const, name: `透视表“${name}”` }];
+  });
 }
 
 function inCells(sheet: Sheet): FormulaPlace[] {

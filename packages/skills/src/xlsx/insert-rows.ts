@@ -3,6 +3,7 @@ import { attribute, descendants, type Element, setAttribute } from "@velmora/doc
 import { moveRows } from "./formula-places.ts";
 import { growFrames } from "./growing-frames.ts";
 import { findFollowers, type NewRows } from "./new-records.ts";
+import { keepPivotsWhole } from "./pivots.ts";
 import type { Sheet } from "./sheet.ts";
 import type { Workbook } from "./workbook.ts";
 
@@ -11,6 +12,7 @@ const EXAMPLES = 5;
 /** The new rows look like the one above them, or where names stand above, like the one below. */
 export function insertRows(workbook: Workbook, rows: NewRows): string {
   const { sheet, from, moved } = rows;
+  keepPivotsWhole(workbook, sheet, ({ top, bottom }) => top < from && bottom >= from);
   const { grown, missed, hasTotal, isFirst, write } = findFollowers(workbook, rows);
   const model = sheet.rows.get(isFirst ? from : from - 1);
   write();

@@ -4,6 +4,7 @@ import { LONGEST_ANSWER, Problem } from "../shared/commands.ts";
 import { attribute, childElements } from "../shared/xml.ts";
 import { areaName, columnName, readArea } from "./addresses.ts";
 import { shownFormula } from "./formulas.ts";
+import { findPivots } from "./pivots.ts";
 import type { Sheet } from "./sheet.ts";
 import type { Workbook } from "./workbook.ts";
 
@@ -51,6 +52,7 @@ function describe(workbook: Workbook, sheet: Sheet): string {
     .filter(({ kind }) => kind === "drawing")
     .flatMap(({ target }) => workbook.file.relations(target))
     .filter(({ kind }) => kind === "chart" || kind === "image");
+  const pivots = findPivots(workbook).filter((pivot) => pivot.sheet === sheet);
   const hidden = childElements(sheet.root).some((part) =>
     childElements(part).some((entry) => attribute(entry, "hidden") === "1"),
   );
@@ -61,6 +63,10 @@ function describe(workbook: Workbook, sheet: Sheet): string {
     merged.length > 0 &&
       `合并单元格 ${merged.slice(0, 5).join("、")}${merged.length > 5 ? ` 等 ${merged.length} 处` : ""}`,
     charts.length > 0 && `图表和图片 ${charts.length} 个`,
+    ...pivots.map(
+      ({ name, area, cache }) =>
+        `${area} 是透视表“${name}”${attribute(cache, "refreshOnLoad") === "1" ? "，在 Excel 里打开时刷新，现在可能是旧结果" : ""}`,
+    ),
     hidden && "有隐藏列",
     hiddenRows.length > 0 &&
       `第 ${hiddenRows.slice(0, 10).join("、")} 行${hiddenRows.length > 10 ? `等 ${hiddenRows.length} 行` : ""}是隐藏的`,

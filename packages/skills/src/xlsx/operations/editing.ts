@@ -3,6 +3,7 @@ import { cellName } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
 import { storedFormula } from "../formulas.ts";
 import type { OpenWorkbook } from "../join.ts";
+import { PivotData } from "../pivots.ts";
 import { Recalculation } from "../recalculation.ts";
 import type { Sheet } from "../sheet.ts";
 import { CellError } from "../values.ts";
@@ -12,6 +13,7 @@ export class Editing {
   readonly workbook: Workbook;
   readonly open: OpenWorkbook;
   readonly #recalculation: Recalculation;
+  readonly #pivots: PivotData;
   readonly #formulas = new Set<Cell>();
   readonly #later: (() => void)[] = [];
   /** "stored" are those that the workbook came with. */
@@ -21,6 +23,7 @@ export class Editing {
     this.workbook = workbook;
     this.open = open;
     this.#recalculation = new Recalculation(workbook);
+    this.#pivots = new PivotData(workbook);
   }
 
   /** `formula` is as people write it, without its "=". */
@@ -58,7 +61,7 @@ export class Editing {
   }
 
   report(): string[] {
-    return [...this.#reportWritten(), ...this.#recalculation.report()];
+    return [...this.#reportWritten(), ...this.#recalculation.report(), ...this.#pivots.refresh()];
   }
 
   /** The first results, so that the agent can see whether they make sense, and every error. */

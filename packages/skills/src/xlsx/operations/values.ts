@@ -2,6 +2,7 @@
 import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
 import { type Area, areaName, readArea, readCell } from "../addresses.ts";
+import { keepPivotsWhole } from "../pivots.ts";
 import type { Sheet } from "../sheet.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
 import type { Workbook } from "../workbook.ts";
@@ -26,6 +27,7 @@ export const valueOperations = [
       if (!rows.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
       const area = areaFrom(row, column, rows);
       keepArraysWhole(sheet, area);
+      keepPivotsWhole(workbook, sheet, (pivot) => isTogether(pivot, area));
       // All new rows look like the data that stood there before, not like one another, and not like the title of a form.
       const titles = sheet.mergedAreas().map((merged) => readArea(merged, 1));
       const isTitle = (at: number) =>
@@ -43,15 +45,18 @@ export const valueOperations = [
   }),
 ];
 
+const isTogether = (one: Area, other: Area) =>
+  one.top <= other.bottom && one.bottom >= other.top && one.left <= other.right && one.right >= other.left;
+
 /** Excel allows no change in a part of what an array formula fills, and would put its results back. */
-function keepArraysWhole(sheet: Sheet, { top, left, bottom, right }: Area): void {
+function keepArraysWhole(sheet: Sheet, area: Area): void {
+  const { top, left } = area;
   for (const { cells } of sheet.rows.values()) {
     for (const { formulaDetails: { t: kind, ref = "" } = {} } of cells.values()) {
       if (kind !== "array" || !ref.includes(":")) continue;
       const array = readArea(ref, 1);
-      const isApart = array.top > bottom || array.bottom < top || array.left > right || array.right < left;
       const hasFormula = top <= array.top && left <= array.left;
-      if (!isApart && !hasFormula)
+      if (isTogether(array, area) && !hasFormula)
         throw new Problem(`${sheet.name}!${ref} 是一个数组公式的结果，只能从它的第一格起整块改写。`);
     }
   }

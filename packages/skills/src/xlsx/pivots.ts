@@ -1,0 +1,108 @@
+// Pivot tables show a copy of their data that only Excel can bring up to date. It does when it opens the file, if it is told.
+import { createHash } from "node:crypto";
+import { Problem } from "@velmora/documents/problem.ts";
+import { attribute, child, childElements, type Element, setAttribute } from "@velmora/documents/xml.ts";
+import { type Area, areaName, readArea } from "./addresses.ts";
+import { ownTables } from "./growing-frames.ts";
+import type { Sheet } from "./sheet.ts";
+import type { Workbook } from "./workbook.ts";
+
+export interface Pivot {
+  name: string;
+  /** Where it stands. */
+  sheet: Sheet;
+  area: string;
+  /** The root of its copy of the data, which others may show as well. */
+  cache: Element;
+}
+
+export function findPivots({ file, sheets }: Workbook): Pivot[] {
+  const partsOf = (part: string, kind: string) =>
+    file
+      .relations(part)
+      .flatMap((relation) => (relation.kind === kind && file.has(relation.target) ? relation.target : []));
+  return sheets.flatMap((sheet) =>
+    partsOf(sheet.part, "pivotTable").flatMap((part) => {
+      const root = file.xml(part).documentElement!;
+      const area = attribute(child(root, "x:location"), "ref") ?? "";
+      const name = attribute(root, "name") ?? "";
+      return partsOf(part, "pivotCacheDefinition").map((cache) => ({
+        name,
+        sheet,
+        area,
+        cache: file.xml(cache).documentElement!,
+      }));
+    }),
+  );
+}
+
+/** The element that says which cells a pivot table is made from, if they are in a workbook. */
+export const sourceOf = (cache: Element) => child(cache, "x:cacheSource", "x:worksheetSource");
+
+/** What is changed there by hand, Excel would overwrite without a word. */
+export function keepPivotsWhole(workbook: Workbook, sheet: Sheet, isTouched: (area: Area) => boolean): void {
+  for (const { name, sheet: own, area } of findPivots(workbook))
+    if (own === sheet && isTouched(readArea(area, 1)))
+      throw new Problem(`${sheet.name}!${area} 是透视表“${name}”，由 Excel 按数据生成。改它的数据，或写在它外面。`);
+}
+
+/** Knows which pivot tables have got other data. */
+export class PivotData {
+  readonly #workbook: Workbook;
+  readonly #before: Map<Element, string | undefined>;
+
+  /** Made before the first change. */
+  constructor(workbook: Workbook) {
+    this.#workbook = workbook;
+    this.#before = new Map(findPivots(workbook).map((pivot) => [pivot.cache, dataOf(workbook, pivot)]));
+  }
+
+  /** Has Excel bring up to date what has changed, and names it. */
+  refresh(): string[] {
+    const changed = findPivots(this.#workbook).filter((pivot) => {
+      const data = dataOf(this.#workbook, pivot);
+      // Excel would complain about data that isn't there any more.
+      if (data === undefined) pivot.cache.removeAttribute("refreshOnLoad");
+      return data !== undefined && data !== this.#before.get(pivot.cache);
+    });
+    if (changed.length === 0) return [];
+    for (const { cache } of changed) setAttribute(cache, "refreshOnLoad", 1);
+    const names = changed.map(({ name, sheet, area }) => `“${name}”（${sheet.name}!${area}）`).join("、");
+    return [`透视表${names}的数据变了，在 Excel 里打开时自动刷新；在那以前，它和引用它的公式仍是旧结果`];
+  }
+}
+
+/** Stands for the cells that a pivot table is made from. None if they are in another file, or gone. */
+function dataOf(workbook: Workbook, pivot: Pivot): string | undefined {
+  const source = sourceOf(pivot.cache);
+  if (!source || attribute(source, "r:id")) return undefined;
+  const name = attribute(source, "name");
+  const areas = name ? namedAreas(workbook, name) : [[attribute(source, "sheet"), attribute(source, "ref")] as const];
+  const hash = createHash("sha1");
+  for (const [sheetName, ref = ""] of areas) {
+    const sheet = workbook.sheets.find((candidate) => candidate.name === sheetName);
+    if (!sheet) return undefined;
+    const { top, left, bottom, right } = readArea(ref.replaceAll("$", ""), sheet.used?.bottom ?? 1);
+    for (const [row, { cells }] of sheet.rows)
+      for (const [column, cell] of cells)
+        if (row >= top && row <= bottom && column >= left && column <= right)
+          hash.update(`${row - top},${column}:${workbook.text(cell)}\0`);
+  }
+  return hash.digest("hex");
+}
+
+const FIXED_AREA = /^(?:'((?:[^']|'')+)'|([^'!,(]+))!([$A-Z\d:]+)$/;
+
+/** Of a table or a name. One that works out its cells may mean any. */
+function namedAreas(workbook: Workbook, name: string): (readonly [sheet: string, ref: string | undefined])[] {
+  const isMeant = (other: string | undefined) => other?.toLowerCase() === name.toLowerCase();
+  for (const sheet of workbook.sheets)
+    for (const table of ownTables(workbook, sheet))
+      if (isMeant(table.name)) return [[sheet.name, areaName(table.area)]];
+  const names = childElements(child(workbook.root, "x:definedNames"));
+  const meaning = names.find((entry) => isMeant(attribute(entry, "name")))?.textContent ?? "";
+  const [, quoted, plain, area = ""] = FIXED_AREA.exec(meaning) ?? [];
+  const owner = quoted?.replaceAll("''", "'") ?? plain;
+  if (owner) return [[owner, area]];
+  return workbook.sheets.flatMap((sheet) => (sheet.used ? [[sheet.name, areaName(sheet.used)] as const] : []));
+}
