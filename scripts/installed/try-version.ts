@@ -10,14 +10,13 @@ import {
   START_SCRIPT,
   setCurrentVersion,
 } from "../../src/main/lib/updater/installation.ts";
+import { withPageSocket } from "../start/page-socket.ts";
 import { onAskedToEnd } from "../start/program.ts";
 
 /** Its exit code, once it has ended. A person who merely quits it early marks nothing. */
 export async function tryVersion(home: string, version: string, patienceMs = 120_000): Promise<number | "failed"> {
   const folder = folderOfVersion(home, version);
-  const child = spawn(join(folder, nodeProgram()), [join(folder, START_SCRIPT)], {
-    stdio: ["ignore", "inherit", "inherit", "ipc"],
-  });
+  const child = spawn(join(folder, nodeProgram()), [join(folder, START_SCRIPT)], withPageSocket(process.env));
   let isOnTrial = true;
   const silence = setTimeout(() => child.pid && killProcessTree(child.pid), patienceMs);
   const endTrial = () => {

@@ -44,3 +44,28 @@ test("a core that is told to stop ends in its own way and does not start again",
   expect(await core.ended).toBe(0);
   expect(log()).toBe("first ready saved ");
 });
+
+test("the port of pages that are open in the person's own browser is never free while the program starts again", async () => {
+  const host = (name: string) => JSON.stringify(join(import.meta.dirname, "../../src/host/server", name));
+  const core = run(`
+    import { createServer } from "node:http";
+    import { once } from "node:events";
+    import { keepSocket, openKeptSocket } from ${host("kept-socket.ts")};
+    const note = (text) => appendFileSync(${JSON.stringify(join(root, "log"))}, text + " ");
+    if (what === "first") {
+      const server = createServer().listen(0, "127.0.0.1");
+      await once(server, "listening");
+      keepSocket(server);
+      writeFileSync(state, JSON.stringify({ relaunch: [String(server.address().port)] }));
+      setTimeout(() => process.exit(), 300);
+    } else {
+      const [error] = await once(createServer().listen(Number(what), "127.0.0.1"), "error").catch((reason) => [reason]);
+      note(error.code);
+      const server = await openKeptSocket();
+      server.on("request", (request, response) => response.end("again"));
+      note(await (await fetch("http://127.0.0.1:" + what)).text());
+      process.exit(5);
+    }`);
+  expect(await core.ended).toBe(5);
+  expect(readFileSync(join(root, "log"), "utf8")).toMatch(/^first \d+ EADDRINUSE again $/);
+});

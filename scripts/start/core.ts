@@ -7,6 +7,7 @@ import { NODE_FLAGS } from "../../src/host/node-flags.ts";
 import { readStartState, START_DONE, type StartState, updateStartState } from "../../src/host/start-state.ts";
 import { killProcessGroup } from "../../src/host/utility/process-tree.ts";
 import { announce } from "./announce.ts";
+import { keepSocketOf, withPageSocket } from "./page-socket.ts";
 
 const STATE_FILE = /^start-(\d+)\.json$/;
 /** One Ctrl+C may arrive twice: from the terminal, and passed on by npm. */
@@ -51,6 +52,7 @@ export function runCore({ root, dataRoot, args, env, lateEnv, state = {}, onStar
     for (;;) {
       core = startCore(root, nextArgs, coreEnv);
       core.on("message", (message) => message === START_DONE && onStartDone?.());
+      keepSocketOf(core);
       const told = core;
       // It may have ended meanwhile, as a second start does, which is no failure.
       lateEnv.then((variables) => told.connected && told.send(variables, () => {})).catch(() => told.kill());
@@ -88,10 +90,9 @@ export function runCore({ root, dataRoot, args, env, lateEnv, state = {}, onStar
 
 function startCore(root: string, args: string[], env: NodeJS.ProcessEnv): ChildProcess {
   return spawn(process.execPath, [...NODE_FLAGS, SMALL_YOUNG_HEAP, join(root, "src/main/index.ts"), ...args], {
-    env,
+    ...withPageSocket(env),
     // A file named on the command line is meant from where the person typed it.
     cwd: process.env.INIT_CWD ?? process.cwd(),
-    stdio: ["ignore", "inherit", "inherit", "ipc"],
     // Ctrl+C must reach this script alone: browser and runs end in the core's order.
     detached: process.platform !== "win32",
   });

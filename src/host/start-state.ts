@@ -44,6 +44,12 @@ export async function completeEnvironment(): Promise<void> {
   Object.assign(process.env, variables);
 }
 
+/**
+ * The variable that names the descriptor of the kept socket for pages, and the message with which a core gives this socket
+ * to the start script.
+ */
+export const PAGE_SOCKET = "VELMORA_PAGE_SOCKET";
+
 /** Sent to the start scripts when the start has succeeded. Only then does a new version become the current one. */
 export const START_DONE = "start-done";
 
