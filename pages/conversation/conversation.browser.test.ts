@@ -174,7 +174,9 @@ it("tries only once to send a waiting message that the core refuses, and again a
       },
     });
     const input = { sessionId: "survey", channelId: "openai", userMessage: "等着的话", queueMessageId: "q" };
-    fakeCore.answer({ getQueuedAgentMessages: async (id) => (id === "survey" ? [{ input, queuedAt: 1 }] : []) });
+    const held = { input: { ...input, userMessage: "停下前写的", queueMessageId: "h" }, queuedAt: 1, isHeld: true };
+    const waiting = [held, { input, queuedAt: 1 }];
+    fakeCore.answer({ getQueuedAgentMessages: async (id) => (id === "survey" ? waiting : []) });
   });
   // Opens the session again, which also renders its queue again.
   await show("press-release");
@@ -186,6 +188,7 @@ it("tries only once to send a waiting message that the core refuses, and again a
   await isRunning(false);
   await page.getByText("磁盘已满").first().waitFor();
   await hasTried(2);
+  expect(await page.evaluate(() => JSON.stringify(fakeCore.requests))).not.toContain("停下前写的");
 });
 
 it("shows an edited message while its run is in progress", async () => {

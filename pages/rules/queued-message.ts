@@ -10,6 +10,8 @@ export interface QueuedMessage extends MessageParts {
   /** The core's `queueMessageId`. */
   id: string;
   createdAt: number;
+  /** It waits until the person has the session go on, or sends it by itself. */
+  isHeld?: boolean;
 }
 
 type Extras = Pick<MessageParts, "fileReferenceBlock" | "attachments" | "additionalDirectories">;
@@ -34,7 +36,7 @@ export function createQueuedMessage(
 }
 
 /** Reads a message from the core's queue, with everything that it refers to. */
-export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): QueuedMessage {
+export function readQueuedMessage({ input, queuedAt, isHeld }: QueuedAgentMessage): QueuedMessage {
   const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
   if (rawUserMessage?.startsWith(WORKFLOW_RESULT_MARKER)) {
     const notice = rawUserMessage.slice(WORKFLOW_RESULT_MARKER.length);
@@ -43,5 +45,9 @@ export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): Queu
   const { text, quotedSelection, frame, ...files } = readMessage(rawUserMessage ?? userMessage);
   const extras = { ...files, additionalDirectories };
   const { writtenAt = queuedAt } = input;
-  return { ...createQueuedMessage(text, queueMessageId, writtenAt, quotedSelection, extras), ...(frame && { frame }) };
+  return {
+    ...createQueuedMessage(text, queueMessageId, writtenAt, quotedSelection, extras),
+    ...(frame && { frame }),
+    ...(isHeld && { isHeld }),
+  };
 }

@@ -5,7 +5,7 @@ import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { readQueuedMessage } from "../../rules/queued-message.ts";
+import { type QueuedMessage, readQueuedMessage } from "../../rules/queued-message.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import {
   pendingAskUserRequestsAtom,
@@ -54,16 +54,18 @@ const canGoOnAtomFamily = sessionFamily((sessionId) =>
  */
 export function useQueueGoesOn(sessionId: string): void {
   const store = useStore();
-  const nextId = useAtomValue(queuedMessagesAtomFamily(sessionId))[0]?.id;
+  const nextId = useAtomValue(queuedMessagesAtomFamily(sessionId)).find(isFree)?.id;
   const canGoOn = useAtomValue(canGoOnAtomFamily(sessionId));
   useEffect(() => {
     if (nextId && canGoOn) void sendNext(store, sessionId);
   }, [store, sessionId, nextId, canGoOn]);
 }
 
+const isFree = ({ isHeld }: QueuedMessage) => !isHeld;
+
 async function sendNext(store: Store, sessionId: string): Promise<void> {
   const session = readySession(store.get, sessionId);
-  const [message] = store.get(queuedMessagesAtomFamily(sessionId));
+  const message = store.get(queuedMessagesAtomFamily(sessionId)).find(isFree);
   if (!session || !message) return;
   try {
     // With "after_current", the message can't be added to its own run if the core has started that meanwhile.
