@@ -131,14 +131,6 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
         </span>
       </button>
       <div className="absolute top-1/2 right-3 flex -translate-y-1/2 gap-1">
-        {failed?.sessionId && (
-          <IconButton
-            label={`打开 ${name} 的工作`}
-            title="打开这次工作"
-            icon={SquareArrowOutUpRight}
-            onClick={() => store.set(openRememberedSessionAtom, failed.sessionId)}
-          />
-        )}
         <IconButton
           label={`立即运行 ${name}`}
           title="立即运行一次"
@@ -147,6 +139,14 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
           onClick={() => runNow(store, task)}
         />
         <IconButton label={`删除 ${name}`} title="删除任务" icon={Trash2} className={onHover} onClick={onDelete} />
+        {failed?.sessionId && (
+          <IconButton
+            label={`打开 ${name} 的工作`}
+            title="打开这次工作"
+            icon={SquareArrowOutUpRight}
+            onClick={() => store.set(openRememberedSessionAtom, failed.sessionId)}
+          />
+        )}
         <IconButton
           label={`${active ? "暂停" : "启用"} ${name}`}
           title={active ? "暂停任务：从当前开始不再继续后续自动处理" : "启用任务"}
