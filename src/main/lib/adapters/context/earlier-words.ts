@@ -137,7 +137,7 @@ export function writeEarlierWords(words: readonly EarlierWords[], contextWindow:
   });
   const short = own.filter(({ word, text }) => text === word.text);
   const lasting = [...short, ...own].filter(({ text }) => LASTING.test(text));
-  for (const { word, text } of [...lasting, ...short, ...own]) if (!lines.has(word)) take(word, text);
+  for (const { word, text } of [...lasting, ...short]) if (!lines.has(word)) take(word, text);
   for (const word of words) take(word, most(word));
 
   const told = words.flatMap((word) => lines.get(word) ?? []);
