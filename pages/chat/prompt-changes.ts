@@ -36,7 +36,7 @@ export function createPromptChanges(store: Store) {
           name: ({ name }) => name,
           pauseMs: SAVE_DELAY_MS,
           isSame: isSameData,
-          merge: mergeMembers,
+          merge: mergeMembers(),
           async write(typed, expected) {
             if (!expected) {
               await create(typed);

@@ -30,8 +30,9 @@ export interface SaveWay<Value> extends Pick<TypedSave<Value>, "write" | "load" 
   /** A long text isn't kept at each key, since that would slow down the typing. */
   isLong?: boolean;
   secrets?: Secrets<Value>;
-  /** An incomplete value is only kept. */
   isComplete?(typed: Value): boolean;
+  /** An incomplete value isn't saved, and by default it is dropped when the form closes. */
+  keepsIncomplete?(typed: Value, read: Value | undefined): boolean;
   justSavedMs?: number;
   /** Called with what is stored now, by the person or by somebody else. */
   onStored?(stored: Value): void;
@@ -49,7 +50,7 @@ function saveAllAtOnce(): void {
 }
 
 export class AutoSave<Value> {
-  readonly #place: string;
+  #place: string;
   #way: SaveWay<Value>;
   #state: AutoSaveState<Value>;
   #read: Value | undefined;
@@ -114,7 +115,8 @@ export class AutoSave<Value> {
       if (this.#listeners.size > 0) return;
       // Another failure has to be reported, since the status isn't visible any more.
       this.#failures = 0;
-      void this.save();
+      if (this.#isWorthKeeping()) void this.save();
+      else this.forget();
       this.#noteUse();
     };
   };
@@ -125,6 +127,16 @@ export class AutoSave<Value> {
     this.#show({ value, ...(this.#isComplete(value) && { status: "dirty" }) });
     this.#keep(!this.#way.isLong);
     this.#saveAfter(pauseMs);
+  }
+
+  /** Called if the subject has become another one, for example when it was created. */
+  moveTo(place: string): void {
+    if (place === this.#place) return;
+    keepTyped(this.#place, undefined);
+    inUse.delete(this.#place);
+    this.#place = place;
+    this.#noteUse();
+    this.#keep();
   }
 
   /** Waits for earlier saves, then saves the text as it is at that time. */
@@ -177,11 +189,8 @@ export class AutoSave<Value> {
         read: this.#read,
         typed,
         merge: ({ read, now }) => this.#merge(read, now, sentBefore, typed),
-        keepMine: (now) => {
-          this.#read = now;
-          void this.save();
-        },
-        takeTheirs: (now) => this.#takeTheirs(now),
+        keepMine: (now) => this.#settle(now, "typed"),
+        takeTheirs: (now) => this.#settle(now, "now"),
       });
       if (stored !== undefined) {
         this.#noteSaved(stored, typed);
@@ -200,7 +209,7 @@ export class AutoSave<Value> {
   }
 
   #merge(read: Value | undefined, now: Value, sent: Value | undefined, typed = this.value): Value | undefined {
-    const { isSame = Object.is, merge = (meeting): Value | undefined => mergeWhole(meeting, isSame) } = this.#way;
+    const { isSame = Object.is, merge = mergeWhole(isSame) } = this.#way;
     // An earlier save may have succeeded without the page knowing, for example in a crash.
     if (sent !== undefined && isSame(now, sent)) return merge({ read: now, now, typed });
     return read === undefined ? undefined : merge({ read, now, typed });
@@ -234,19 +243,35 @@ export class AutoSave<Value> {
     this.#noteUse();
   }
 
-  #takeTheirs(now: Value | undefined): void {
-    this.forget();
-    if (now === undefined) {
-      this.#way.onGone?.();
+  /** Called when the person has chosen one of two versions. */
+  #settle(now: Value | undefined, winner: "now" | "typed"): void {
+    const { isSame = Object.is, merge = mergeWhole(isSame), onStored, onGone } = this.#way;
+    const read = this.#read;
+    this.#read = now;
+    if (now === undefined && winner === "now") {
+      this.forget();
+      onGone?.();
       return;
     }
-    this.#read = now;
-    this.#show({ value: now, status: "idle" });
-    this.#way.onStored?.(now);
+    const merged =
+      now !== undefined && read !== undefined ? merge({ read, now, typed: this.value }, winner) : this.value;
+    if (now !== undefined && merged !== undefined && isSame(merged, now)) {
+      this.forget();
+      this.#show({ value: now, status: "idle" });
+      onStored?.(now);
+    } else {
+      this.#show({ value: merged ?? this.value });
+      void this.save();
+    }
   }
 
   #isComplete(value: Value): boolean {
     return this.#way.isComplete?.(value) ?? true;
+  }
+
+  #isWorthKeeping(): boolean {
+    const { value } = this;
+    return this.#isTyped && (this.#isComplete(value) || this.#way.keepsIncomplete?.(value, this.#read) === true);
   }
 
   #keep(isNow = true): void {
@@ -257,7 +282,7 @@ export class AutoSave<Value> {
     clearTimeout(this.#keeping);
     this.#keeping = undefined;
     const next = { read: this.#read, typed: this.value, sent: this.#sent };
-    keepTyped(this.#place, this.#isTyped ? next : undefined, this.#way.secrets);
+    keepTyped(this.#place, this.#isWorthKeeping() ? next : undefined, this.#way.secrets);
   }
 
   #saveAfter(ms: number): void {

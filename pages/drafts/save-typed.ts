@@ -31,7 +31,7 @@ export interface TypedSave<Value> {
  * choose first.
  */
 export async function saveTyped<Value>(save: TypedSave<Value>): Promise<Value | undefined> {
-  const { id, name, read, typed, isSame = Object.is, merge = (meeting) => mergeWhole(meeting, isSame) } = save;
+  const { id, name, read, typed, isSame = Object.is, merge = mergeWhole(isSame) } = save;
   if (read === undefined || !isSame(read, typed)) {
     const written = await save.write(typed, read);
     if (written !== false) return written === true ? typed : written;

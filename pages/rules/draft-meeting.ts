@@ -24,31 +24,33 @@ export function meetStored<Value>(
   return isSame(now, read) ? "write" : "ask";
 }
 
-/** What is stored after both changes. Undefined if the person has to choose one of them. */
-export type Merge<Value> = (meeting: Meeting<Value>) => Value | undefined;
+/**
+ * Returns what is stored after both changes. What both sides have changed is that of the `winner`. Without one, the
+ * person has to choose first, and this returns undefined.
+ */
+export type Merge<Value> = (meeting: Meeting<Value>, winner?: "now" | "typed") => Value | undefined;
 
-export function mergeWhole<Value>(
-  meeting: Meeting<Value>,
-  isSame?: (a: Value, b: Value) => boolean,
-): Value | undefined {
-  const outcome = meetStored(meeting, isSame);
-  if (outcome === "ask") return undefined;
-  return outcome === "write" ? meeting.typed : meeting.now;
-}
+export const mergeWhole =
+  <Value>(isSame?: (a: Value, b: Value) => boolean): Merge<Value> =>
+  (meeting, winner) => {
+    const outcome = meetStored(meeting, isSame);
+    if (outcome === "ask") return winner && meeting[winner];
+    return outcome === "write" ? meeting.typed : meeting.now;
+  };
 
-/** Merges records member by member. Undefined if both sides have changed one of the members that `asksAbout` names. */
-export function mergeMembers<Value extends object>(
-  { read, now, typed }: Meeting<Value>,
-  asksAbout: (member: keyof Value) => boolean = () => true,
-): Value | undefined {
-  const merged = { ...now };
-  for (const key of Object.keys({ ...read, ...now, ...typed }) as (keyof Value)[]) {
-    const outcome = meetStored<unknown>({ read: read[key], now: now[key], typed: typed[key] }, isSameData);
-    if (outcome === "ask" && asksAbout(key)) return undefined;
-    if (outcome === "write" || outcome === "ask") merged[key] = typed[key];
-    if (merged[key] === undefined) delete merged[key];
-  }
-  return merged;
-}
+/** Merges records member by member. The person is only asked about some of them, and wins for the others. */
+export const mergeMembers =
+  <Value extends object>(asksAbout: (member: keyof Value) => boolean = () => true): Merge<Value> =>
+  ({ read, now, typed }, winner) => {
+    const merged = { ...now };
+    for (const key of Object.keys({ ...read, ...now, ...typed }) as (keyof Value)[]) {
+      const outcome = meetStored<unknown>({ read: read[key], now: now[key], typed: typed[key] }, isSameData);
+      const isDisputed = outcome === "ask" && asksAbout(key);
+      if (isDisputed && !winner) return undefined;
+      if (outcome === "write" || (outcome === "ask" && !(isDisputed && winner === "now"))) merged[key] = typed[key];
+      if (merged[key] === undefined) delete merged[key];
+    }
+    return merged;
+  };
 
 export const isSameData = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);

@@ -2,7 +2,7 @@
 import { HIDDEN_MCP_SERVER_NAME, RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry, McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
-import { isSameData, meetStored } from "../../rules/draft-meeting.ts";
+import { isSameData, mergeMembers } from "../../rules/draft-meeting.ts";
 
 export interface McpTestResult extends McpServerTestResult {
   timestamp?: number;
@@ -77,24 +77,7 @@ export function followMcpEntry(entry: StoredMcpEntry, { before, now }: McpEntryN
   return { ...entry, ...Object.fromEntries(changedMembers(before, now).map((key) => [key, now[key]])) };
 }
 
-/**
- * Applies the typed changes to the entry that is stored now. Returns undefined if the same members were changed
- * elsewhere.
- */
-export function mergeMcpEntry(
-  read: StoredMcpEntry,
-  typed: StoredMcpEntry,
-  now: StoredMcpEntry,
-): StoredMcpEntry | undefined {
-  const merged: Record<string, unknown> = { ...now };
-  for (const key of Object.keys({ ...read, ...typed }) as Member[]) {
-    const outcome = meetStored({ read: read[key], now: now[key], typed: typed[key] }, isSameData);
-    if (outcome === "ask" && key !== "lastTestResult") return undefined;
-    if (outcome === "write" || outcome === "ask") merged[key] = typed[key];
-    if (merged[key] === undefined) delete merged[key];
-  }
-  return merged as unknown as StoredMcpEntry;
-}
+export const mergeMcpEntry = mergeMembers<StoredMcpEntry>((member) => member !== "lastTestResult");
 
 /** Copies only the members that describe the connection, without empty values. */
 export function copyMcpServerEntry(entry: McpServerEntry): McpServerEntry {

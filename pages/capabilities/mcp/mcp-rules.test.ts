@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { checkPresetForm, checkServerForm } from "./form-checks.ts";
 import { mergeMcpEntry, RESERVED_NAME_REFUSAL, type StoredMcpEntry, uniqueMcpName } from "./mcp-entries.ts";
 import { saveToMcpScope } from "./mcp-scopes.ts";
-import { readPastedServer, splitCommandLine } from "./pasted-server.ts";
+import { looksLikeServer, readPastedServer, splitCommandLine } from "./pasted-server.ts";
 import { buildMcpServerEntry, isValidServer, NEW_SERVER, toFormValues } from "./server-form-values.ts";
 import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
@@ -66,6 +66,12 @@ test.each([
   expect(() => readPastedServer(text)).toThrow(refusal);
 });
 
+test("only the configuration of a server fills the form, and other pasted JSON goes where the cursor is", () => {
+  const plain = ['"Authorization": "Bearer abc"', '{"TOKEN": "a"}', "https://a/mcp"];
+  const servers = ['{"a": {"url": "https://a"}}', '"a": {"command" : "npx"}', "{“command”：“npx”}"];
+  expect([...plain, ...servers].map(looksLikeServer)).toEqual([false, false, false, true, true, true]);
+});
+
 test.each([
   ["npx -y @company/docs", ["npx", "-y", "@company/docs"]],
   ["/usr/bin/node /srv/docs.js", ["/usr/bin/node", "/srv/docs.js"]],
@@ -78,12 +84,13 @@ test.each([
 test("typed changes are merged with changes made elsewhere to the same entry, unless both affect the same member", () => {
   const typed = { ...command, command: "mine", timeout: 9 };
   const theirs = { ...command, enabled: true, env: { A: "b" } };
-  expect(mergeMcpEntry({ ...command, url: "old" }, typed, { ...theirs, url: "old" })).toEqual({
+  const read = { ...command, url: "old" };
+  expect(mergeMcpEntry({ read, typed, now: { ...theirs, url: "old" } })).toEqual({
     ...typed,
     ...theirs,
     command: "mine",
   });
-  expect(mergeMcpEntry(command, typed, { ...command, command: "theirs" })).toBeUndefined();
+  expect(mergeMcpEntry({ read: command, typed, now: { ...command, command: "theirs" } })).toBeUndefined();
 });
 
 test.each([" automation ", "velmora_video", "zodev-arere"])("every form rejects the name %j", (name) => {

@@ -93,7 +93,7 @@ export async function saveToMcpScope(
       if (read) throw new Error("这项配置已被删除，请返回列表刷新。");
       return entry;
     }
-    const merged = mergeMcpEntry(read, entry, stored);
+    const merged = mergeMcpEntry({ read, typed: entry, now: stored });
     if (!merged) throw new Error("这项配置刚刚在别处改过。你填的内容会留着，请关闭后重新打开，核对后再保存。");
     return merged;
   };

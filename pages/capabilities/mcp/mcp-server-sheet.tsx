@@ -3,7 +3,8 @@
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { useAtomValue } from "jotai";
 import { Check } from "lucide-react";
-import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
+import type { SaveStatus } from "../../drafts/auto-save.ts";
 import { DraftNote } from "../../drafts/draft-note.tsx";
 import { useDraft } from "../../drafts/use-draft.ts";
 import { isSameData } from "../../rules/draft-meeting.ts";
@@ -16,7 +17,8 @@ import { SettingsCard, SettingsRow, SettingsSection, SettingsSwitchRow } from ".
 import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import { followMcpEntry, type NamedMcpEntry } from "./mcp-entries.ts";
+import { followMcpEntry, isSameMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
+import { openServerAutosave } from "./server-autosave.ts";
 import { ServerFields } from "./server-fields.tsx";
 import {
   buildMcpServerEntry,
@@ -28,8 +30,7 @@ import {
   splitCommand,
   toFormValues,
 } from "./server-form-values.ts";
-import { type AutosaveState, useServerAutosave } from "./use-server-autosave.ts";
-import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
+import { changeWorkspaceMcpServer, readMcpServerAtOnce } from "./workspace-mcp.ts";
 
 const LOADED_IN_SESSIONS = "开启后，工作时可以使用它的工具";
 
@@ -68,14 +69,16 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
 
 function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
   const { workspaceSlug, workspaceName, onSaved, onChanged, onCancel } = form;
-  const [server, setServer] = useState(opened);
-  const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
-  const { start } = autosave;
+  const [autosave] = useState(() => opened && openServerAutosave(workspaceSlug, opened, onChanged));
+  const stored = useSyncExternalStore(autosave?.subscribe ?? listenToNothing, () => autosave?.getState());
+  /** The server as the texts in the form show it. */
+  const [server, setServer] = useState(() => opened && { ...opened, entry: autosave!.value });
+  const shown = useRef(server?.entry);
   /** Only used for a new server. Changes to an existing one are saved automatically. */
   const draft = useDraft(`new-mcp-server:${workspaceSlug}/${server?.name ?? ""}`, NEW_SERVER, {
     secrets: ["args", "env", "url", "headers"],
   });
-  const [edited, setEdited] = useState(() => toFormValues(start?.name ?? "", start?.entry));
+  const [edited, setEdited] = useState(() => toFormValues(server?.name ?? "", server?.entry));
   const values = server ? edited : draft.value;
   const newest = useRef(edited);
   /** If a line can't be read, only its field isn't saved. */
@@ -84,43 +87,52 @@ function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
   const latest = () => (server ? newest.current : draft.latest().typed);
   const [creating, runCreate] = useBusy();
   const [testing, runTest] = useBusy();
-  const isValid = isValidServer(values, start);
+  const isValid = isValidServer(values, server);
   const { testResult } = values;
 
-  const fill = (next: ServerFormValues, stored = start) => {
+  const fill = (next: ServerFormValues, edited = server) => {
     newest.current = next;
     setEdited(next);
     for (const key of ["env", "headers"] as const) {
-      if (!findLineProblem(next, key, stored)) readable.current[key] = next[key];
+      if (!findLineProblem(next, key, edited)) readable.current[key] = next[key];
     }
   };
 
   const version = useAtomValue(capabilitiesVersionAtom);
-  /** Shows what others have changed. All other fields stay as they are, since the person may go on typing there. */
   const follow = useEffectEvent(async () => {
-    const isComplete = () => isValidServer(latest(), start) && splitCommand(latest(), start).args === latest().args;
-    const newer = await autosave.takeNewer(isComplete);
-    if (!start || !newer) return;
-    const before = toFormValues(start.name, newer.before);
-    const changes = Object.entries(toFormValues(start.name, newer.now)).filter(
-      ([key, value]) => !isSameData(value, before[key as keyof ServerFormValues]),
-    );
-    const followed = { ...start, entry: followMcpEntry(start.entry, newer) };
-    setServer(followed);
-    fill({ ...latest(), ...Object.fromEntries(changes) }, followed);
+    const now = server && (await readMcpServerAtOnce(workspaceSlug, server.name));
+    const isComplete = isValidServer(latest(), server) && splitCommand(latest(), server).args === latest().args;
+    if (now && isComplete) autosave!.follow(now);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
   useEffect(() => {
     follow().catch((error) => console.error("[MCP 表单] 读取最新配置失败:", error));
   }, [version]);
 
+  /** Shows what others have changed. All other fields stay as they are, since the person may go on typing there. */
+  const showNews = useEffectEvent((now: StoredMcpEntry) => {
+    const before = shown.current;
+    if (!server || !before || isSameMcpEntry(now, before)) return;
+    shown.current = now;
+    const old = toFormValues(server.name, before);
+    const changes = Object.entries(toFormValues(server.name, now)).filter(
+      ([key, value]) => !isSameData(value, old[key as keyof ServerFormValues]),
+    );
+    const followed = { ...server, entry: followMcpEntry(server.entry, { before, now }) };
+    setServer(followed);
+    fill({ ...latest(), ...Object.fromEntries(changes) }, followed);
+  });
+  useEffect(() => {
+    if (stored) showNews(stored.value);
+  }, [stored]);
+
   const change = (changes: Partial<ServerFormValues>) => {
     const next = { ...latest(), ...changes };
     if (!server) return draft.change(next);
     if (!isSameConnection(next, latest())) next.testResult = undefined;
     fill(next);
-    const saved = { ...next, ...readable.current };
-    autosave.schedule(isValidServer(saved, start) ? buildMcpServerEntry(saved, start) : undefined);
+    shown.current = buildMcpServerEntry({ ...next, ...readable.current }, server);
+    autosave!.type(shown.current);
   };
 
   const test = async () => {
@@ -156,10 +168,10 @@ function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
     <form noValidate className="flex min-h-0 flex-1 flex-col" onSubmit={submit}>
       <SheetHeader
         title={server ? "编辑 MCP 服务器" : "添加 MCP 服务器"}
-        onBack={() => autosave.flush().then(onCancel)}
+        onBack={() => Promise.resolve(autosave?.save()).then(onCancel)}
       >
-        {server ? (
-          <AutosaveMark state={isValid || autosave.state === "error" ? autosave.state : "idle"} />
+        {stored ? (
+          <AutosaveMark status={isValid || stored.status === "error" ? stored.status : "idle"} />
         ) : (
           <Button type="submit" size="sm" disabled={!isValid || creating}>
             {creating && <Spinner />}
@@ -208,16 +220,18 @@ function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
   );
 }
 
-function AutosaveMark({ state }: { state: AutosaveState }) {
+const listenToNothing = () => () => {};
+
+function AutosaveMark({ status }: { status: SaveStatus }) {
   return (
     <span role="status" className="flex items-center gap-1 text-ink-soft text-xs">
-      {state === "saved" && (
+      {status === "saved" && (
         <>
           <Check className="size-3.5 text-done" />
           已保存
         </>
       )}
-      {state === "error" && <span className="text-danger">保存失败</span>}
+      {status === "error" && <span className="text-danger">保存失败</span>}
     </span>
   );
 }

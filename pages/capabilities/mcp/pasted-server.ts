@@ -11,7 +11,9 @@ export interface PastedServer {
   entry: Record<string, unknown>;
 }
 
-export const looksLikeJson = (text: string): boolean => /^\s*(?:\{|"[^"]*"\s*:)/.test(text);
+/** Other JSON, for example a single header, is pasted as plain text. Also accepts wrong quotes, to explain them. */
+export const looksLikeServer = (text: string): boolean =>
+  /^\s*(?:\{|"[^"]*"\s*:)/.test(text) && /["'“](?:command|url)["'”]\s*[:：]/.test(text);
 
 /** Throws an error with a message for the form. */
 export function readPastedServer(text: string): PastedServer {

@@ -10,7 +10,7 @@ import { SettingsField, SettingsInputField, SettingsSelectField } from "../../ui
 import { TextField } from "../../ui/text-field.tsx";
 import { CodeArea } from "../parts/controls.tsx";
 import { formatKeyValueLines, isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
-import { looksLikeJson, readPastedServer } from "./pasted-server.ts";
+import { looksLikeServer, readPastedServer } from "./pasted-server.ts";
 import { findLineProblem, type ServerFormValues, splitCommand, toFormValues } from "./server-form-values.ts";
 
 const MCP_TRANSPORT_OPTIONS = [
@@ -73,7 +73,7 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
   const paste = (event: ClipboardEvent) => {
     const pasted = event.clipboardData.getData("text/plain");
     setPasteProblem("");
-    if (isBuiltin || !looksLikeJson(pasted)) return;
+    if (isBuiltin || !looksLikeServer(pasted)) return;
     event.preventDefault();
     try {
       const { name, entry } = readPastedServer(pasted);

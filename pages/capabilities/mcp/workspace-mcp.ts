@@ -1,22 +1,19 @@
 // Reads and changes the MCP servers of a workspace. All pages use these functions. The core only accepts the whole
 // configuration, so each change reads it, replaces one entry and writes it, while other changes wait.
-import type { WorkspaceCapabilities, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
+import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { findMcpEntry, type McpSet, type StoredMcpEntry, withMcpEntry } from "./mcp-entries.ts";
 
 const inTurn = oneAtATimeByKey();
-/** The last known configuration of each workspace. */
-const known = new Map<string, WorkspaceMcpConfig>();
-
-async function readConfig(slug: string): Promise<WorkspaceMcpConfig> {
-  const config = await pageBridge.getWorkspaceMcpConfig(slug);
-  known.set(slug, config);
-  return config;
-}
+const TRIES = 10;
 
 /** Waits for earlier changes. */
 export function readWorkspaceMcpServers(slug: string): Promise<McpSet> {
-  return inTurn(slug, async () => (await readConfig(slug)).servers);
+  return inTurn(slug, async () => (await pageBridge.getWorkspaceMcpConfig(slug)).servers);
+}
+
+export async function readMcpServerAtOnce(slug: string, name: string): Promise<StoredMcpEntry | undefined> {
+  return findMcpEntry((await pageBridge.getWorkspaceMcpConfig(slug)).servers, name);
 }
 
 /**
@@ -27,28 +24,21 @@ export type McpEntryChange = (stored: StoredMcpEntry | undefined) => StoredMcpEn
 
 /** Returns the servers after the change. */
 export function changeWorkspaceMcpServer(slug: string, name: string, change: McpEntryChange): Promise<McpSet> {
-  return inTurn(slug, async () => {
-    const config = await readConfig(slug);
+  return inTurn(slug, () => changeMcpServerAtOnce(slug, name, change));
+}
+
+/** Doesn't wait for earlier changes, which never end in a page that is being closed. */
+export async function changeMcpServerAtOnce(slug: string, name: string, change: McpEntryChange): Promise<McpSet> {
+  for (let tries = 0; tries < TRIES; tries++) {
+    const config = await pageBridge.getWorkspaceMcpConfig(slug);
     const stored = findMcpEntry(config.servers, name);
     const entry = change(stored);
     if (entry === stored) return config.servers;
     const servers = withMcpEntry(config.servers, name, entry);
-    const changed = { ...config, servers };
-    known.set(slug, changed);
-    await pageBridge.saveWorkspaceMcpConfig(slug, changed);
-    return servers;
-  });
-}
-
-/**
- * For a page that is being closed and can't wait for answers. The core writes nothing if the file has been changed in
- * the meantime.
- */
-export function changeWorkspaceMcpServerAtOnce(slug: string, name: string, change: McpEntryChange): void {
-  const config = known.get(slug);
-  if (!config) return;
-  const servers = withMcpEntry(config.servers, name, change(findMcpEntry(config.servers, name)));
-  void pageBridge.saveWorkspaceMcpConfig(slug, { ...config, servers }, config);
+    // Writes nothing if the file has changed since it was read.
+    if ((await pageBridge.saveWorkspaceMcpConfig(slug, { ...config, servers }, config)) !== false) return servers;
+  }
+  throw new Error("这里的内容正在变化，请稍后再保存");
 }
 
 /** Runs in the same order as the changes above, because these switches are stored in the same file. */
