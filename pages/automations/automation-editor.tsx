@@ -1,7 +1,7 @@
 // The page for editing a scheduled task. It has no save button, because `TaskForm` saves each change.
 import { useAtomValue, useStore } from "jotai";
 import { ArrowLeft, X } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { automationEditorAtom, automationsAtom, CLOSED_AUTOMATION_EDITOR } from "../state/automations.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
@@ -25,13 +25,12 @@ export default function AutomationEditor() {
   return <OpenEditor key={form.key} form={form} />;
 }
 
-/** Rendered after every change of the form, because each change also updates the cell of the editor. */
 function OpenEditor({ form }: { form: TaskForm }) {
   const store = useStore();
-  const { draft } = form;
+  const { value: draft, status } = useSyncExternalStore(form.text.subscribe, form.text.getState);
   const task = useAtomValue(automationsAtom).find(({ id }) => id === draft.id);
   const close = () => store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
-  useEffect(() => form.show(), [form]);
+  useEffect(() => form.followTasks(), [form]);
   useEffect(
     () => store.sub(activeSessionIdAtom, () => store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR)),
     [store],
@@ -48,7 +47,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
               定时任务
             </Button>
             <TaskName form={form} storedName={task?.name} />
-            <AutosaveStatusBadge form={form} />
+            <AutosaveStatusBadge status={status} />
           </header>
           <h2 className="font-medium text-sm">任务编写</h2>
           <AutomationPromptGuide />

@@ -1,13 +1,13 @@
 // The header of the editor: the name of the task, and whether it is saved.
-import { useAtomValue } from "jotai";
 import { Check, Pencil, TriangleAlert } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
+import type { SaveStatus } from "../drafts/auto-save.ts";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { TextField } from "../ui/text-field.tsx";
-import type { SaveStatus, TaskForm } from "./task-form.ts";
+import type { TaskForm } from "./task-form.ts";
 
 export function TaskName({ form, storedName }: { form: TaskForm; storedName: string | undefined }) {
   /**
@@ -72,8 +72,7 @@ const BADGES: Record<SaveStatus, [mark: ReactNode, text: string] | undefined> = 
   error: [<TriangleAlert key="mark" className="size-3.5" />, "保存失败"],
 };
 
-export function AutosaveStatusBadge({ form }: { form: TaskForm }) {
-  const status = useAtomValue(form.statusAtom);
+export function AutosaveStatusBadge({ status }: { status: SaveStatus }) {
   const tone = status === "error" ? "text-danger" : "text-ink-soft";
   return (
     <span role="status" className={classNames("flex shrink-0 items-center gap-1.5 text-xs", tone)}>

@@ -16,7 +16,7 @@ import { formOf } from "./task-form.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
-vi.mock("sonner", () => ({ toast: { error: vi.fn(), info: vi.fn(), warning: vi.fn() } }));
+vi.mock("sonner", () => ({ toast: { error: vi.fn(), info: vi.fn(), warning: vi.fn(), dismiss: vi.fn() } }));
 
 function openEditor(stored?: Partial<typeof TASK>) {
   const core = openAutomations();
@@ -38,6 +38,13 @@ function openEditor(stored?: Partial<typeof TASK>) {
   else store.set(automationEditorAtom, { open: true, draft: { ...createDefaultAutomationDraft(), name: "晨报 " } });
   refresh();
   const shown = () => formOf(store, store.get(automationEditorAtom).draft!);
+  /** As the editor does. Returns what happens when it closes. */
+  const show = (form = shown()) => {
+    const ends = [form.followTasks(), form.text.subscribe(() => {})];
+    return () => {
+      for (const end of ends) end();
+    };
+  };
   return {
     core,
     store,
@@ -45,7 +52,8 @@ function openEditor(stored?: Partial<typeof TASK>) {
     refresh,
     shown,
     form: shown(),
-    hide: shown().show(),
+    show,
+    hide: show(),
     tasks: () => core.store.listAutomations(),
   };
 }
@@ -84,16 +92,16 @@ test.each([true, false])(
 );
 
 test("changes in the form are saved, and a failed save doesn't lose them", async () => {
-  const { form, store, tasks } = openEditor({ maxRuns: 3 });
+  const { form, tasks } = openEditor({ maxRuns: 3 });
   form.change({ intervalMinutes: 1.5, maxRuns: undefined });
-  expect([await form.save(), store.get(form.statusAtom)]).toEqual([undefined, "error"]);
+  expect([await form.save(), form.text.getState().status]).toEqual([undefined, "error"]);
   form.change(withScheduleType(form.draft, "weekly"));
   await form.save();
   expect(tasks()).toMatchObject([{ scheduleType: "weekly", timeOfDay: "09:00", dayOfWeek: 1, maxRuns: undefined }]);
 });
 
 test("a text that couldn't be saved is restored when the editor opens again, and is compared with changes by an agent", async () => {
-  const { core, store, gate, form, hide, refresh, shown, tasks } = openEditor({ prompt: "旧" });
+  const { core, store, gate, form, show, hide, refresh, shown, tasks } = openEditor({ prompt: "旧" });
   const { id } = tasks()[0]!;
   gate.open = Promise.reject(new Error("磁盘已满"));
   form.change({ prompt: "我的" });
@@ -104,9 +112,9 @@ test("a text that couldn't be saved is restored when the editor opens again, and
   core.store.updateAutomation({ id, prompt: "代理写的", maxRuns: 5 });
   refresh();
   store.set(editAutomationAtom, tasks()[0]!);
-  onTestFinished(shown().show());
+  onTestFinished(show());
   await shown().save();
-  expect([shown().draft, tasks()[0]]).toMatchObject([{ prompt: "我的", maxRuns: 5 }, { prompt: "代理写的" }]);
+  expect([shown().draft, tasks()[0]]).toMatchObject([{ prompt: "我的" }, { prompt: "代理写的" }]);
   const question = vi.mocked(toast.warning).mock.lastCall![1] as Record<string, { onClick(): void }>;
   question.action!.onClick();
   await expect.poll(tasks).toMatchObject([{ prompt: "我的", maxRuns: 5 }]);

@@ -1,12 +1,13 @@
-// The state of the editor from opening to closing: the form, and the requests that save it. It exists as long as the
-// editor's cell contains its draft, even while another view is shown.
+// The state of the editor for a scheduled task. It exists as long as the editor's cell contains the draft with which it
+// was opened, even while another view is shown.
 import type { Automation } from "@velmora/shared/types/automation.ts";
-import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
+import { AutoSave } from "../drafts/auto-save.ts";
+import { findKept, keepTyped } from "../drafts/kept-typed.ts";
 import { showKeptNotice } from "../drafts/use-draft.ts";
-import { isSameData, meetStored } from "../rules/draft-meeting.ts";
+import { mergeMembers } from "../rules/draft-meeting.ts";
 import {
   type AutomationDraft,
   automationEditorAtom,
@@ -14,8 +15,6 @@ import {
   CLOSED_AUTOMATION_EDITOR,
   toAutomationDraft,
 } from "../state/automations.ts";
-import { forgetKeptDraft, keepDraft, readKeptDraft } from "../state/kept-drafts.ts";
-import { askWhichVersion } from "../ui/ask-which-version.ts";
 import {
   automationDraftFingerprint,
   hasAutomationContent,
@@ -25,282 +24,135 @@ import {
 } from "./automation-draft.ts";
 
 const AUTOSAVE_MS = 500;
-const JUST_SAVED_MS = 3000;
+/** Longer, so that no run gets half a sentence. */
+const TEXT_PAUSE_MS = 3000;
 
-/** "settled" means that the last save was a while ago. */
-export type SaveStatus = "idle" | "dirty" | "saving" | "saved" | "settled" | "error";
+/** The id that a new task gets. With it, the core recognises a task that it was already asked to create. */
+type TaskDraft = AutomationDraft & { newId?: string };
 
-interface KeptTask {
-  read?: AutomationDraft;
-  typed: AutomationDraft;
-}
+const NEW_PLACE = "automation:new";
+const placeOf = (id: string) => `automation:${id}`;
+
+const mergeTasks = mergeMembers<TaskDraft>((member) => member === "prompt");
 
 const FORMS = new WeakMap<AutomationDraft, TaskForm>();
 
-/** Returns the form that this draft belongs to, or a new form if the draft was created elsewhere. */
-export function formOf(store: Store, draft: AutomationDraft): TaskForm {
-  const form = FORMS.get(draft) ?? new TaskForm(store, draft);
-  FORMS.set(draft, form);
+/** Returns the form that was opened with this draft. */
+export function formOf(store: Store, opened: AutomationDraft): TaskForm {
+  const form = FORMS.get(opened) ?? new TaskForm(store, opened);
+  FORMS.set(opened, form);
   return form;
 }
 
 export class TaskForm {
   readonly key = crypto.randomUUID();
-  readonly statusAtom = atom<SaveStatus>("idle");
   /** Whether a run that was started in this editor is in progress. */
   readonly runningAtom = atom(false);
   readonly openedName: string;
+  readonly text: AutoSave<TaskDraft>;
   readonly #store: Store;
-  #draft: AutomationDraft;
-  /** The draft as it was last saved, and the task as it was last received from the core. */
-  #saved: AutomationDraft | undefined;
-  #stored: AutomationDraft | undefined;
-  readonly #inTurn = oneAtATime();
-  #isSaving = false;
-  #hasSaved = false;
-  #isShown = false;
-  /** Set when both the person and somebody else have changed the task's text, until the person chooses one. */
-  #disputed: AutomationDraft | undefined;
-  /** The task was deleted elsewhere, and the person hasn't yet said whether they want their text back. */
-  #isGone = false;
-  #autosave: ReturnType<typeof setTimeout> | undefined;
-  #settling: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(store: Store, draft: AutomationDraft) {
+  constructor(store: Store, opened: AutomationDraft) {
     this.#store = store;
-    this.openedName = draft.name;
-    this.#draft = withScheduleType(draft, draft.scheduleType);
-    if (!draft.id) return;
-    this.#saved = this.#draft;
-    this.#stored = draft;
-  }
-
-  /** A deleted task can't be opened again, so its text is kept for the next new task. */
-  get #place(): string {
-    return `automation:${(!this.#isGone && this.#draft.id) || "new"}`;
+    this.openedName = opened.name;
+    const draft = withScheduleType(opened, opened.scheduleType);
+    if (!draft.id) this.#leaveToItsTask();
+    const first = draft.id ? { read: draft, typed: draft } : { typed: { ...draft, newId: this.key } };
+    this.text = AutoSave.open<TaskDraft>(draft.id ? placeOf(draft.id) : NEW_PLACE, first, {
+      name: ({ name }) => name,
+      pauseMs: AUTOSAVE_MS,
+      isSame: (one, other) => automationDraftFingerprint(one) === automationDraftFingerprint(other),
+      // Texts are trimmed when they are stored, which is no change by somebody else. Only for the task's text is the
+      // person asked: all else can be seen and chosen again in a moment.
+      merge: ({ read, now, typed }, winner) => mergeTasks({ read: prepareAutomationDraft(read), now, typed }, winner),
+      isComplete: hasAutomationContent,
+      keepsIncomplete: ({ prompt }, read) => prompt.trim() !== "" && prompt !== read?.prompt,
+      write: (typed, expected) => this.#write(typed, expected),
+      load: async () => this.#findStored(),
+      onStored: ({ id }) => {
+        // After a new task was created, its text belongs to it.
+        this.text.moveTo(placeOf(id!));
+        this.#followStore();
+      },
+      onFailure(error, isShown) {
+        console.error("[定时任务] 自动保存失败:", error);
+        if (isShown) toast.error("自动保存失败");
+        else showKeptNotice();
+      },
+      onGone: () => this.#close(),
+    });
   }
 
   get draft(): AutomationDraft {
-    return this.#draft;
+    return this.text.value;
   }
 
-  /** Called when the editor appears. The returned function is called when it closes, and saves what is pending. */
-  show(): () => void {
-    this.#isShown = true;
+  /** Called when the editor appears. The returned function is called when it closes. */
+  followTasks(): () => void {
     this.#followStore();
-    this.#restoreKept();
-    const off = this.#store.sub(automationsAtom, () => this.#followStore());
-    const onPageHide = () => {
-      this.#keep();
-      // A new task isn't saved here: if the request to create it has already been sent, there would be two tasks.
-      if (this.#draft.id) void this.save();
-    };
-    globalThis.addEventListener?.("pagehide", onPageHide);
-    return () => {
-      off();
-      globalThis.removeEventListener?.("pagehide", onPageHide);
-      this.#isShown = false;
-      void this.save().then(() => this.#keep() && !this.#isShown && showKeptNotice());
-    };
+    return this.#store.sub(automationsAtom, () => this.#followStore());
   }
 
-  /**
-   * Keeps unsaved changes until the task, or the form for a new task, is opened again. Returns whether there were any.
-   */
-  #keep(): boolean {
-    const { prompt } = this.#draft;
-    const isNewText = prompt.trim() !== "" && prompt !== this.#saved?.prompt;
-    const isLost = this.#isChanged() && (isNewText || hasAutomationContent(this.#draft));
-    const read = this.#isGone ? undefined : (this.#disputed ?? this.#saved);
-    if (isLost) keepDraft(this.#place, { read, typed: this.#draft } satisfies KeptTask);
-    return isLost;
-  }
-
-  #restoreKept(): void {
-    const kept = readKeptDraft(this.#place) as KeptTask | null;
-    if (typeof kept?.typed?.prompt !== "string" || (this.#saved && this.#isChanged())) return;
-    const now = this.#saved;
-    this.#saved = kept.read;
-    this.#setDraft({ ...kept.typed, id: this.#draft.id });
-    if (now) this.#meet(now);
-    this.change({});
-  }
-
-  /**
-   * Updates the text while the person types. It is only saved when the field loses the focus, so that no run gets an
-   * incomplete text.
-   */
   write(prompt: string): void {
-    this.#setDraft({ ...this.#draft, prompt });
-    if (hasAutomationContent(this.#draft) && this.#isChanged()) this.#setStatus("dirty");
-    else this.#settleIfUnsaved();
+    this.text.type({ ...this.text.value, prompt }, TEXT_PAUSE_MS);
   }
 
   change(fields: Partial<AutomationDraft>): void {
-    this.#setDraft({ ...this.#draft, ...fields });
-    if (!hasAutomationContent(this.#draft)) return;
-    clearTimeout(this.#autosave);
-    if (this.#isChanged() || this.#isSaving) {
-      this.#setStatus("dirty");
-      this.#autosave = setTimeout(() => this.save(), AUTOSAVE_MS);
-    } else this.#settleIfUnsaved();
+    this.text.type({ ...this.text.value, ...fields });
   }
 
-  /**
-   * Waits for earlier saves, then saves the current form. Returns the id of the stored task, or undefined if there is
-   * none or if saving failed.
-   */
-  save(): Promise<string | undefined> {
-    clearTimeout(this.#autosave);
-    return this.#inTurn(() => this.#saveNow());
+  /** Returns the id of the stored task, or undefined if there is none or if saving failed. */
+  async save(): Promise<string | undefined> {
+    return (await this.text.saveNow()) === "saved" ? this.draft.id : undefined;
   }
 
-  async #saveNow(): Promise<string | undefined> {
-    if (this.#disputed || this.#isGone) return undefined;
-    const typed = this.#draft;
-    if (!hasAutomationContent(typed) || !this.#isChanged()) {
-      this.#settleIfUnsaved();
-      return typed.id;
+  /** The text that was kept for a new task may belong to one that exists by now. */
+  #leaveToItsTask(): void {
+    const kept = findKept<TaskDraft>(NEW_PLACE, { name: "", prompt: "" } as TaskDraft);
+    const id = kept?.typed.newId;
+    if (!id || !this.#findStored(id)) return;
+    keepTyped(NEW_PLACE, undefined);
+    // Otherwise, nothing was typed after the task had been created.
+    if (kept.sent) keepTyped(placeOf(id), { read: { ...kept.sent, id }, typed: { ...kept.typed, id } });
+  }
+
+  #findStored(id = this.draft.id): AutomationDraft | undefined {
+    const task = this.#store.get(automationsAtom).find((each) => each.id === id);
+    const draft = task && toAutomationDraft(task);
+    return draft && withScheduleType(draft, draft.scheduleType);
+  }
+
+  async #write(typed: TaskDraft, expected: TaskDraft | undefined): Promise<TaskDraft | false> {
+    const { newId, ...draft } = prepareAutomationDraft(typed) as TaskDraft;
+    let task: Automation | undefined;
+    if (!expected) {
+      task = await pageBridge.createAutomation({ ...draft, id: newId });
+    } else {
+      const now = this.#findStored();
+      if (!now || automationDraftFingerprint(now) !== automationDraftFingerprint(expected)) return false;
+      const input = toAutomationUpdateInput(draft, draft.id!);
+      // The switch is only sent if the person has changed it, because the scheduler may switch the task off at any time.
+      task = await pageBridge.updateAutomation(draft.active === now.active ? { ...input, active: undefined } : input);
+      if (!task) return false;
     }
-    this.#isSaving = true;
-    this.#setStatus("saving");
-    try {
-      const task = await this.#send(prepareAutomationDraft(typed));
-      if (!task) {
-        this.#setStatus("error");
-        this.#askIfWantedBack();
-        return undefined;
-      }
-      this.#take(task, typed);
-      return task.id;
-    } catch (error) {
-      console.error("[定时任务] 自动保存失败:", error);
-      this.#setStatus("error");
-      if (this.#isShown) toast.error("自动保存失败");
-      return undefined;
-    } finally {
-      this.#isSaving = false;
-      this.#followStore();
-    }
+    return { ...typed, id: task.id, name: task.name };
   }
 
-  /** Returns undefined if the task was deleted elsewhere. */
-  async #send({ active, ...draft }: AutomationDraft): Promise<Automation | undefined> {
-    if (!draft.id) return pageBridge.createAutomation({ ...draft, active });
-    const input = toAutomationUpdateInput({ ...draft, active }, draft.id);
-    // The switch is only sent if the person has changed it, because the scheduler may have switched the task off in the
-    // meantime.
-    return pageBridge.updateAutomation(active === this.#stored?.active ? { ...input, active: undefined } : input);
-  }
-
-  #take(task: Automation, typed: AutomationDraft): void {
-    const { id } = task;
-    forgetKeptDraft(this.#place);
-    this.#saved = { ...typed, id };
-    // Remembers the switch as it was sent. If the stored value differs, it was changed elsewhere.
-    this.#stored = { ...toAutomationDraft(task), active: prepareAutomationDraft(typed).active };
-    this.#hasSaved = true;
-    this.#setDraft({ ...this.#draft, id, ...(this.#draft.name === typed.name && { name: task.name }) });
-    this.#setStatus(this.#isChanged() && hasAutomationContent(this.#draft) ? "dirty" : "saved");
-  }
-
-  /**
-   * Updates the form after the scheduler or an agent has changed the task. If it was deleted, the form closes, unless it
-   * has unsaved changes.
-   */
+  /** If the task was deleted elsewhere, the form closes, unless it has unsaved changes. */
   #followStore(): void {
-    const task = this.#store.get(automationsAtom).find(({ id }) => id === this.#draft.id);
-    const known = this.#stored;
-    if (!known || !this.#saved || this.#isSaving) return;
-    if (!task) {
-      if (this.#isShown && !this.#isChanged()) this.#closeDeleted();
-      return;
+    const { id, name } = this.draft;
+    if (!id) return;
+    const now = this.#findStored();
+    if (now) {
+      this.text.follow(now);
+    } else if (!this.text.isTyped) {
+      toast.info(`“${name}”已被删除`);
+      this.#close();
     }
-    const stored = toAutomationDraft(task);
-    if (automationDraftFingerprint(stored) === automationDraftFingerprint(known)) return;
-    this.#stored = stored;
-    // The switch may have been changed in the form since the last save.
-    if (!this.#isChanged() || stored.active !== known.active) this.#draft = { ...this.#draft, active: stored.active };
-    this.#meet(withScheduleType(stored, stored.scheduleType));
   }
 
-  /** Fields that the person hasn't changed get the current values of the task. */
-  #meet(now: AutomationDraft): void {
-    const read = this.#saved;
-    const draft: Record<string, unknown> = { ...this.#draft };
-    for (const key of Object.keys({ ...now, ...draft }) as (keyof AutomationDraft)[]) {
-      const outcome = meetStored<unknown>({ read: read?.[key], now: now[key], typed: draft[key] }, isSameData);
-      if (outcome === "take" && key !== "active") draft[key] = now[key];
-      if (outcome === "ask" && key === "prompt") this.#disputed = read;
-    }
-    this.#saved = now;
-    this.#setDraft(draft as unknown as AutomationDraft);
-    if (this.#disputed) this.#ask(now);
-  }
-
-  #ask(now: AutomationDraft): void {
-    const settle = (draft: AutomationDraft) => {
-      this.#disputed = undefined;
-      this.change(draft);
-      void this.save();
-    };
-    askWhichVersion({
-      id: this.#place,
-      name: now.name,
-      keepMine: () => settle(this.#draft),
-      takeTheirs: () => settle({ ...this.#draft, prompt: now.prompt }),
-    });
-  }
-
-  #askIfWantedBack(): void {
-    this.#isGone = true;
-    const { name, id } = this.#draft;
-    askWhichVersion({
-      id: `automation:${id}`,
-      name,
-      isGone: true,
-      keepMine: () => {
-        this.#isGone = false;
-        this.#saved = undefined;
-        this.#stored = undefined;
-        this.change({ id: undefined });
-        void this.save();
-      },
-      takeTheirs: () => {
-        forgetKeptDraft(this.#place);
-        this.#isGone = false;
-        this.#saved = this.#draft;
-        if (this.#isShown) this.#store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
-      },
-    });
-  }
-
-  #closeDeleted(): void {
-    toast.info(`“${this.#draft.name}”已被删除`);
-    this.#store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
-  }
-
-  #isChanged(): boolean {
-    return !this.#saved || automationDraftFingerprint(this.#draft) !== automationDraftFingerprint(this.#saved);
-  }
-
-  #setDraft(draft: AutomationDraft): void {
-    this.#draft = draft;
-    FORMS.set(draft, this);
-    const { draft: inCell } = this.#store.get(automationEditorAtom);
-    if (inCell && FORMS.get(inCell) === this) this.#store.set(automationEditorAtom, { open: true, draft });
-  }
-
-  /** Updates the status if the form is equal to the stored task again. */
-  #settleIfUnsaved(): void {
-    const status = this.#store.get(this.statusAtom);
-    if (this.#isChanged() || (status !== "dirty" && status !== "error")) return;
-    this.#setStatus(this.#hasSaved ? "settled" : "idle");
-  }
-
-  #setStatus(status: SaveStatus): void {
-    clearTimeout(this.#settling);
-    this.#store.set(this.statusAtom, status);
-    if (status === "saved") this.#settling = setTimeout(() => this.#setStatus("settled"), JUST_SAVED_MS);
+  #close(): void {
+    const { draft } = this.#store.get(automationEditorAtom);
+    if (draft && FORMS.get(draft) === this) this.#store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
   }
 }

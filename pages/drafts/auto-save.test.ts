@@ -1,12 +1,15 @@
 // Tests all forms that save by themselves, on the core's real stores. What one of them keeps to, all do.
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { Automation } from "@velmora/shared/types/automation.ts";
 import { parseHTML } from "linkedom";
 import { toast } from "sonner";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../src/host/fake/fake-host.ts";
+import { agentCapabilityHandlers } from "../../src/main/ipc/agent-capabilities.ts";
 import { agentWorkspaceHandlers } from "../../src/main/ipc/agent-workspaces.ts";
-import { registerHandlers } from "../../src/main/ipc/handlers.ts";
+import { automationHandlers } from "../../src/main/ipc/automation.ts";
+import { type CoreServices, registerHandlers } from "../../src/main/ipc/handlers.ts";
 import { systemPromptHandlers } from "../../src/main/ipc/system-prompt.ts";
 import { createTestContext } from "../../src/main/ipc/test-context.ts";
 import { openAutomations } from "../../src/main/lib/automations/test-automations.ts";
@@ -15,6 +18,7 @@ import {
   getSystemPromptConfig,
   updateSystemPrompt,
 } from "../../src/main/lib/chat/system-prompts.ts";
+import { getEditableWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 import { createPageBridge } from "../../src/main/page-bridge/page-bridge.ts";
 
 vi.mock("sonner", () => ({
@@ -44,8 +48,10 @@ let core: ReturnType<typeof openAutomations>;
 let host: FakeHost;
 let storage: Map<string, string>;
 let isFull: boolean;
-/** While it is set, the core's answers are on their way. */
-let hold: PromiseWithResolvers<void> | undefined;
+/** What the core tells all windows after a change. */
+let news: Set<() => void>;
+/** While it is set, the core's answers don't arrive. */
+let hold: Promise<void> | undefined;
 
 const inWorkspace = (path: string) => join(core.world.root, "agent-workspaces/site", path);
 const theirPrompt = () => getSystemPromptConfig().prompts.find(({ isBuiltin }) => !isBuiltin)!;
@@ -86,7 +92,69 @@ const FORMS: Form[] = [
     stored: () => readFileSync(inWorkspace("AGENTS.md"), "utf8"),
     write: (text) => writeFileSync(inWorkspace("AGENTS.md"), text),
   },
+  {
+    name: "an MCP server",
+    isSecret: true,
+    async load() {
+      const { openServerAutosave } = await import("../capabilities/mcp/server-autosave.ts");
+      const read = () => getEditableWorkspaceMcpConfig("site").servers.docs!;
+      return async () => {
+        const text = openServerAutosave("site", { name: "docs", entry: read() }, () => {});
+        return {
+          type: (token) => text.type({ ...text.value, env: { TOKEN: token } }),
+          shown: () => text.value.env!.TOKEN!,
+          follow: () => text.follow(read()),
+          close: text.subscribe(() => {}),
+        };
+      };
+    },
+    stored: () => getEditableWorkspaceMcpConfig("site").servers.docs!.env!.TOKEN!,
+    write: writeServer,
+  },
+  {
+    name: "a scheduled task",
+    async load() {
+      const page = await loadTasks();
+      return async () => {
+        const form = page.open(core.store.listAutomations()[0]);
+        const ends = [form.followTasks(), form.text.subscribe(() => {})];
+        return {
+          type: (prompt) => form.write(prompt),
+          shown: () => form.draft.prompt,
+          follow: page.refresh,
+          close() {
+            for (const end of ends) end();
+          },
+        };
+      };
+    },
+    stored: () => core.store.listAutomations()[0]!.prompt,
+    write: (prompt) => void core.store.updateAutomation({ id: core.store.listAutomations()[0]!.id, prompt }),
+  },
 ];
+
+/** A page with the list of tasks, and the form for one of them or for a new one. */
+async function loadTasks() {
+  const [{ createStore }, { formOf }, state] = await Promise.all([
+    import("jotai"),
+    import("../automations/task-form.ts"),
+    import("../state/automations.ts"),
+  ]);
+  const store = createStore();
+  const refresh = () => store.set(state.automationsAtom, core.store.listAutomations());
+  news.add(refresh);
+  refresh();
+  return {
+    refresh,
+    open: (task?: Automation) =>
+      formOf(store, task ? state.toAutomationDraft(task) : { ...state.createDefaultAutomationDraft(), name: "新任务" }),
+  };
+}
+
+function writeServer(token: string): void {
+  const docs = { type: "stdio", command: "docs", env: { TOKEN: token }, enabled: true } as const;
+  saveWorkspaceMcpConfig("site", { servers: { docs } });
+}
 
 /** Lets time pass for the page, and answers of the core arrive. */
 async function pass(ms: number): Promise<void> {
@@ -99,18 +167,18 @@ async function pass(ms: number): Promise<void> {
 /** Longer than any pause after which a form saves, and any time after which it tries again. */
 const LONG = 15_000;
 
-interface Page {
-  open(): Promise<OpenForm>;
+interface Page<Open = () => Promise<OpenForm>> {
+  open: Open;
   /** As when the window closes or the program quits. */
   leave(): Promise<void>;
   crash(): void;
 }
 
-async function openPage(form: Form): Promise<Page> {
+async function openPage<Open>(load: () => Promise<Open>): Promise<Page<Open>> {
   vi.resetModules();
   const events = new EventTarget();
   vi.stubGlobal("addEventListener", events.addEventListener.bind(events));
-  const open = await form.load();
+  const open = await load();
   return {
     open,
     async leave() {
@@ -129,11 +197,16 @@ beforeEach(() => {
   host = createFakeHost();
   storage = new Map();
   isFull = false;
-  const context = createTestContext(host, { agents: core.world, automations: core.automations });
-  for (const family of [systemPromptHandlers, agentWorkspaceHandlers]) registerHandlers(host.channel, family(context));
+  news = new Set();
+  const mcpServers = { hold: async () => {} } as Partial<CoreServices["mcpServers"]> as CoreServices["mcpServers"];
+  const context = createTestContext(host, { agents: core.world, automations: core.automations, mcpServers });
+  for (const family of [systemPromptHandlers, agentWorkspaceHandlers, agentCapabilityHandlers, automationHandlers])
+    registerHandlers(host.channel, family(context));
   mkdirSync(dirname(inWorkspace("AGENTS.md")), { recursive: true });
   writeFileSync(inWorkspace("AGENTS.md"), "旧");
   createSystemPrompt({ name: "提示词", content: "旧" });
+  writeServer("旧");
+  core.create({ prompt: "旧" });
 
   const { window } = parseHTML("<html><body></body></html>");
   vi.stubGlobal("window", window);
@@ -150,7 +223,8 @@ beforeEach(() => {
       async invoke(channel, args) {
         if (isFull && changes.test(channel)) throw new Error("磁盘已满");
         const answer = await host.call(channel, ...args);
-        await hold?.promise;
+        await hold;
+        for (const tell of news) tell();
         return answer;
       },
       send: () => {},
@@ -192,23 +266,23 @@ const ROADS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = {
     open.type("我的");
     await page.leave();
     expect(form.stored()).toBe("我的");
-    return (await openPage(form)).open();
+    return (await openPage(form.load)).open();
   },
   async "when the window closes during an earlier save"(form, page) {
     const open = await page.open();
     open.type("我");
-    hold = Promise.withResolvers();
+    hold = new Promise(() => {});
     await pass(LONG);
     open.type("我的");
-    hold.resolve();
+    // A closing page only gets the answers to what it asks from now on.
     hold = undefined;
     await page.leave();
-    return (await openPage(form)).open();
+    return (await openPage(form.load)).open();
   },
   async "at the next start after a crash"(form, page) {
     (await page.open()).type("我的");
     page.crash();
-    const open = await (await openPage(form)).open();
+    const open = await (await openPage(form.load)).open();
     if (form.isSecret) open.type("我的");
     await pass(LONG);
     return open;
@@ -229,7 +303,7 @@ const ROADS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = {
     await pass(LONG);
     await page.leave();
     isFull = false;
-    const open = await (await openPage(form)).open();
+    const open = await (await openPage(form.load)).open();
     if (form.isSecret) open.type("我的");
     await pass(LONG);
     return open;
@@ -249,7 +323,7 @@ const ROADS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = {
 test.each(tryAll.flatMap(([name, form]) => Object.entries(ROADS).map(([when, go]) => [name, when, form, go] as const)))(
   "%s is saved %s",
   async (_name, _when, form, go) => {
-    const open = await go(form, await openPage(form));
+    const open = await go(form, await openPage(form.load));
     expect([form.stored(), open.shown(), vi.mocked(toast.warning).mock.calls]).toEqual(["我的", "我的", []]);
     open.follow();
     await pass(LONG);
@@ -258,6 +332,8 @@ test.each(tryAll.flatMap(([name, form]) => Object.entries(ROADS).map(([when, go]
     open.close();
   },
 );
+
+const AFTER_CRASH = "before the text is restored after a crash";
 
 /** In each of these, somebody else changes the text that the person is changing. */
 const MEETINGS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = {
@@ -268,32 +344,32 @@ const MEETINGS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = 
     open.follow();
     return open;
   },
-  async "before the text is restored after a crash"(form, page) {
+  async [AFTER_CRASH](form, page) {
     (await page.open()).type("我的");
     page.crash();
     form.write(theirs);
-    const open = await (await openPage(form)).open();
-    if (form.isSecret) open.type("我的");
-    return open;
+    return (await openPage(form.load)).open();
   },
-  async "in another window"(form, page) {
+  async "in another window at the same time"(form, page) {
     const open = await page.open();
-    const other = await (await openPage(form)).open();
-    other.type(theirs);
-    await pass(LONG);
+    const other = await (await openPage(form.load)).open();
     open.type("我的");
+    other.type(theirs);
+    other.close();
     return open;
   },
 };
 
 test.each(
   tryAll.flatMap(([name, form]) =>
-    Object.entries(MEETINGS).flatMap(([when, meet]) =>
-      (["action", "cancel"] as const).map((answer) => [name, when, answer, form, meet] as const),
-    ),
+    Object.entries(MEETINGS)
+      .filter(([when]) => !form.isSecret || when !== AFTER_CRASH)
+      .flatMap(([when, meet]) =>
+        (["action", "cancel"] as const).map((answer) => [name, when, answer, form, meet] as const),
+      ),
   ),
 )("%s is never overwritten without asking if it changes %s (%s)", async (_name, _when, answer, form, meet) => {
-  const open = await meet(form, await openPage(form));
+  const open = await meet(form, await openPage(form.load));
   await pass(LONG);
   expect([form.stored(), open.shown()]).toEqual([theirs, "我的"]);
   const question = vi.mocked(toast.warning).mock.lastCall![1] as unknown as Record<string, { onClick(): void }>;
@@ -302,4 +378,45 @@ test.each(
   const kept = answer === "action" ? "我的" : theirs;
   expect([form.stored(), open.shown(), ...storage]).toEqual([kept, kept]);
   open.close();
+});
+
+type Tasks = Awaited<ReturnType<typeof loadTasks>>;
+
+test.each<[when: string, end: (page: Page<Tasks>) => Promise<void>]>([
+  ["the program quits", (page) => page.leave()],
+  ["the program crashes", async (page) => page.crash()],
+  [
+    "the program quits before it knows that the task was created",
+    async (page) => {
+      hold = new Promise(() => {});
+      await pass(LONG);
+      hold = undefined;
+      await page.leave();
+    },
+  ],
+  [
+    "the program crashes before it knows that the task was created",
+    async (page) => {
+      hold = new Promise(() => {});
+      await pass(LONG);
+      hold = undefined;
+      page.crash();
+    },
+  ],
+])("a new task is stored once, with its last words, if %s", async (_when, end) => {
+  const page = await openPage(loadTasks);
+  const form = page.open.open();
+  const hide = form.text.subscribe(() => {});
+  form.write("我的");
+  await end(page);
+
+  const next = (await openPage(loadTasks)).open;
+  const again = next.open();
+  const close = again.text.subscribe(() => {});
+  await pass(LONG);
+  const tasks = () => core.store.listAutomations().filter(({ name }) => name === "新任务");
+  expect(tasks()).toMatchObject([{ prompt: "我的" }]);
+  expect([...storage]).toEqual([]);
+  close();
+  hide();
 });

@@ -20,7 +20,9 @@ export function automationHandlers(context: IpcContext): Handlers<keyof Automati
       requireText(input.prompt, "prompt");
       validateAutomationFields(input);
       validateScheduleComplete(input);
-      return store().createAutomation(input);
+      const { id } = input;
+      if (id !== undefined) requireText(id, "id");
+      return (id && store().updateAutomation({ ...input, id })) || store().createAutomation(input);
     },
     "automation:update"(_from, input) {
       assertRecord(input);

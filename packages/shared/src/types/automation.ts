@@ -77,7 +77,8 @@ export interface Automation extends AutomationSettings {
   openRun?: Pick<AutomationRun, "runAt" | "sessionId">;
 }
 
-export type CreateAutomationInput = AutomationSettings & { active?: boolean };
+/** With an id, a task that was already created with it is changed, so that a repeated request makes no second one. */
+export type CreateAutomationInput = AutomationSettings & { active?: boolean; id?: string };
 
 /** What is left out stays. `maxRuns` null removes the limit. */
 export type UpdateAutomationInput = Partial<Omit<CreateAutomationInput, "maxRuns">> & {

@@ -56,7 +56,7 @@ export class AutomationStore {
   createAutomation(input: CreateAutomationInput): Automation {
     const now = this.#now();
     const automation: Automation = {
-      id: randomUUID(),
+      id: input.id ?? randomUUID(),
       permissionMode: AUTOMATION_DEFAULT_PERMISSION_MODE,
       ...(pickGiven(input, [...PLAIN_FIELDS, "workspaceId", "sourceSessionId"]) as CreateAutomationInput),
       agentRuntime: "pi",
