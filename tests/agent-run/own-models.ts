@@ -27,15 +27,23 @@ export interface OwnModel {
   protocol: ModelProtocol;
   dialect?: string;
   model: string;
+  /** Its context window, if that isn't known by its name. */
+  window?: number;
 }
 
 export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
   const servers: ModelServer[] = [];
   const providers: object[] = [];
-  for (const { family, protocol, dialect, model } of models) {
+  for (const { family, protocol, dialect, model: id, window: max_input_tokens } of models) {
     const server = await startModelServer([], { family });
     servers.push(server);
-    providers.push({ protocol, dialect, base_url: `${server.url}/v1`, api_key: "secret-key-1", models: [model] });
+    providers.push({
+      protocol,
+      dialect,
+      base_url: `${server.url}/v1`,
+      api_key: "secret-key-1",
+      models: [{ id, max_input_tokens }],
+    });
   }
 
   const service = await openPersonalService();

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { open, readdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/models/context-window.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
@@ -36,6 +37,13 @@ import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
 import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
 import { readSeenFiles, SeenFiles } from "./tools/seen-files.ts";
+import {
+  deferTools,
+  isSmallWindow,
+  resultRoomExtension,
+  SMALL_WINDOW_GUIDANCE,
+  usedTools,
+} from "./tools/small-window.ts";
 import { wrapCustomToolDefinitions } from "./tools/tool-permission.ts";
 import { readEarlierTasks } from "./tools/visible-tasks.ts";
 
@@ -43,6 +51,8 @@ const PI_NATIVE_MAX_RETRIES = 14;
 const PI_NATIVE_RETRY_BASE_DELAY_MS = 1000;
 const PI_NATIVE_MAX_DELAY_MS = 60_000;
 export const DEFAULT_CONTEXT_WINDOW = 200_000;
+/** Takes results that were too long, within the session's own folder. */
+const RESULTS = ".context/results";
 
 const CODEMODE_GUIDANCE =
   "多个独立查询、文件读取或大结果筛选时，使用 codemode 组合工具调用，只输出任务需要的信息。可在脚本中用 searchTools / describeTool 按需查找工具。写入、发送、提交等有依赖的操作按顺序 await；审批、用户提问、计划切换和压缩单独调用对应工具。每个脚本内工具调用仍受当前会话权限约束。文件 JSON 或工具结果的字段未知时，先用脚本输出必要的键名、类型或少量样本，供后续脚本依据实际结构计算；store/load 只保存数据，不会让你自动看到其结构。不要猜字段，也不要把缺失单价等必要字段默认为 0；发现缺失时明确报错并检查输入。计算后输出并核对实际结果，最终交付说明只能引用已验证的工具结果。";
@@ -130,6 +140,8 @@ export async function createLoopSession(
   const agentDir = agentDirOf(query);
   const { modelRuntime, model } = await buildModel(loop, query);
   const contextWindow = model.contextWindow || DEFAULT_CONTEXT_WINDOW;
+  const isSmall = isSmallWindow(contextWindow);
+  const customTools = isSmall ? deferTools(query.customTools) : (query.customTools ?? []);
   const settingsManager = loop.SettingsManager.inMemory({
     compaction: {
       enabled: true,
@@ -157,12 +169,13 @@ export async function createLoopSession(
     sessionManager: manager,
     model,
     thinkingLevel: query.thinkingLevel ?? "off",
-    customTools: buildTools(setup, cwd),
+    customTools: buildTools(setup, cwd, customTools),
     resources: {
       appendSystemPrompt: [],
       skillsOverride: createVelmoraSkillsOverride(query.additionalSkillPaths ?? [], query.customTools),
       agentsFilesOverride: () => ({ agentsFiles: query.projectInstructionFiles ?? [] }),
-      systemPromptOverride: () => [query.systemPrompt, CODEMODE_GUIDANCE].filter(Boolean).join("\n\n"),
+      systemPromptOverride: () =>
+        [query.systemPrompt, CODEMODE_GUIDANCE, isSmall && SMALL_WINDOW_GUIDANCE].filter(Boolean).join("\n\n"),
       extensionFactories: [
         ...additions.extensionFactories,
         state.requests.createExtension(contextWindow),
@@ -174,6 +187,9 @@ export async function createLoopSession(
           saidMessages: async (limit) => (await query.saidMessages?.(limit)) ?? [],
         }),
         summaryRoomExtension(contextWindow),
+        ...(isSmall
+          ? [resultRoomExtension(contextWindow, join(query.additionalDirectories?.[0] ?? cwd, RESULTS))]
+          : []),
         scriptTools(loop, query.compactRequest ? undefined : recorder),
         addPromptSections({
           ...promptSections(manager, query),
@@ -195,7 +211,8 @@ export async function createLoopSession(
     log(`[Pi SDK] Skill 加载诊断: ${path ?? "(unknown)"} ${message}`);
   }
   session.agent.toolExecution = "parallel";
-  const active = [...session.getActiveToolNames(), "codemode", "tool_search", ...foundTools(manager, query)];
+  const found = [...foundTools(manager, query), ...(isSmall ? usedTools(manager, customTools) : [])];
+  const active = [...session.getActiveToolNames(), "codemode", "tool_search", ...found];
   session.setActiveToolsByName([...new Set(active)]);
 
   installStreamLayers(loop, session, state, route);
@@ -230,8 +247,12 @@ function isNonNegativeFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }
 
-function buildTools({ loop, state, manager, recorder }: SessionSetup, cwd: string) {
-  const { canUseTool, runtimeEnv, customTools, compactRequest } = state.query;
+function buildTools(
+  { loop, state, manager, recorder }: SessionSetup,
+  cwd: string,
+  customTools: readonly CustomToolDefinition[],
+) {
+  const { canUseTool, runtimeEnv, compactRequest } = state.query;
   const requestCompaction = () => {
     state.turn.wantsCompaction = true;
   };

@@ -1,0 +1,127 @@
+// Tests sessions with a model on the person's own computer, using the local service and a simulation that refuses what
+// such servers refuse: schemas that their grammars don't take, conversations that chat templates don't take, and more
+// text than the model's context window holds.
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import sharp from "sharp";
+import { expect, test, vi } from "vitest";
+import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
+import { toolsOf } from "../../services/local/models/provider-rules.ts";
+import { providerSays } from "../../services/local/models/test-refusals.ts";
+import { estimateTokens } from "../../src/main/lib/adapters/context/summary-room.ts";
+import { generateTitle } from "../../src/main/lib/chat/chat-title.ts";
+import { until, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
+import { type OwnModel, openWorldOfOwnModels } from "./own-models.ts";
+
+const OWN: OwnModel = { family: "local", protocol: "openai", model: "mistral-small:24b" };
+
+async function openProgram(models: OwnModel[]) {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  const program = await openWorldOfOwnModels(models);
+  return {
+    ...program,
+    async [Symbol.asyncDispose]() {
+      await program.close();
+      program.world[Symbol.dispose]();
+    },
+  };
+}
+
+const call = (name: string, args: object): ModelStep => ({ tools: [{ name, args }] });
+
+/** All that servers of the person's own refuse in a schema. */
+const TOOL_OF_SERVER = {
+  name: "mcp__shop__find",
+  label: "find",
+  description: "Finds things.",
+  parameters: {
+    type: "object",
+    properties: {
+      code: { type: "string", pattern: "\\d+", maxLength: 5000 },
+      tags: { type: "array", maxItems: 3000, items: { type: "string", maxLength: 3000 } },
+      size: { type: ["integer", "null"] },
+      order: { anyOf: [{ const: "up" }, { const: "down" }] },
+      free: true,
+      odd: { type: "any" },
+    },
+  },
+  execute: async () => ({ content: [] }),
+};
+
+test("no request of a session is refused, whatever has happened in it", { timeout: 60_000 }, async () => {
+  await using program = await openProgram([OWN, { family: "deepseek", protocol: "openai", model: "deepseek-flash" }]);
+  const { world, servers, choose, chat } = program;
+  const [own, other] = servers;
+  const { tools } = world.services;
+  const buildTools = tools.buildPiBuiltinTools;
+  tools.buildPiBuiltinTools = async (context) => {
+    const built = await buildTools(context);
+    return { ...built, tools: [...built.tools, TOOL_OF_SERVER] };
+  };
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const send = (text: string, model = OWN.model) => world.send(id, text, choose(model));
+  const path = join(world.sessions.resolveAgentCwd(WORKSPACE, id)!, "a.png");
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(path);
+
+  const both = { tools: [call("ls", {}), call("read", { path })].flatMap((step) => step.tools!) };
+  other!.push(both, { text: "Seen." });
+  await send("look ".repeat(20_000), "deepseek-flash");
+  own!.push(both, call("bash", { command: "sleep 30" }));
+  const run = send("look again ".repeat(10_000));
+  await until(() => JSON.stringify(world.agent.getLiveAgentSessionSDKMessages(id)).includes("sleep 30"));
+  await world.agent.stopAgent(id);
+  await run;
+  own!.push({ text: "After a stop." }, { text: "A summary." }, { text: "Going on." });
+  for (const text of ["and now?", "/compact", "go on"]) await send(text);
+  expect(world.transcript(id).at(-2)).toBe("assistant: Going on.");
+  own!.push(call("web_search", { query: "news" }), { text: "Found." }, { text: "The news" });
+  expect(await chat("What is new?", OWN.model)).toMatchObject({ content: "Found." });
+  expect(await generateTitle({ userMessage: "What is new?", ...choose(OWN.model) })).toBe("The news");
+  expect(own!.requests.flatMap(({ refusal }) => refusal ?? [])).toEqual([]);
+});
+
+const WINDOW = 32_768;
+const CONTRACT = "甲方应当在收到货物后的三十日内付清全部货款，逾期按日支付违约金。".repeat(6);
+
+test("a window of 32,768 tokens is enough to read a long text and to work on", { timeout: 60_000 }, async () => {
+  await using program = await openProgram([{ ...OWN, window: WINDOW }]);
+  const { world, servers, choose } = program;
+  const toolsIn = (request = servers[0]!.requests.at(-1)!) =>
+    toolsOf({ protocol: "openai", body: request.body }).map(({ name }) => name);
+  servers[0]!.push(call("tool_search", { query: "浏览器 打开网页" }), { text: "Found." }, { text: "Still there." });
+  const other = world.newSession({ workspaceId: WORKSPACE.id });
+  await world.send(other, "打开网页", choose(OWN.model));
+  expect(toolsIn(servers[0]!.requests[0])).not.toContain("BrowserNavigate");
+  expect(toolsIn()).toContain("BrowserNavigate");
+  await world.send(other, "再打开", choose(OWN.model));
+  expect(toolsIn()).toContain("BrowserNavigate");
+
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const path = join(world.sessions.resolveAgentCwd(WORKSPACE, id)!, "合同.txt");
+  writeFileSync(path, Array.from({ length: 100 }, (_, index) => `第${index}条 ${CONTRACT}`).join("\n"));
+  const sizes: number[] = [];
+  const seen = new Set<string>();
+  const answer: ScriptedStep = ({ body }) => {
+    const input = Math.ceil(estimateTokens(JSON.stringify([body.messages, body.tools])) * 1.15);
+    if (input > WINDOW) return providerSays("local", "too-long");
+    sizes.push(input);
+    const usage = { input, output: 50 };
+    if (!body.tools) return { text: "合同的摘要。", usage };
+    const last = body.messages.at(-1);
+    for (const [clause] of String(last.content).matchAll(/第\d+条/g)) if (last.role === "tool") seen.add(clause);
+    const [, offset] = (last.role === "tool" && /offset=(\d+)\]/.exec(last.content)) || [];
+    if (offset) return { ...call("read", { path, offset: Number(offset) }), usage };
+    if (last.role === "user" && last.content.includes("看看合同")) return { ...call("read", { path }), usage };
+    return { text: "好的，已经看过。", usage };
+  };
+  servers[0]!.push(...Array.from({ length: 100 }, () => answer));
+  for (const text of [
+    "看看合同",
+    ...Array.from({ length: 10 }, (_, index) => `${index}：${"再说说付款。".repeat(50)}`),
+  ]) {
+    await world.send(id, text, choose(OWN.model));
+    expect(world.transcript(id).findLast((line) => !/^(result|system)/.test(line))).toBe("assistant: 好的，已经看过。");
+  }
+  expect(sizes[0]).toBeLessThan(15_000);
+  expect(seen.size).toBe(100);
+});
