@@ -168,7 +168,7 @@ async function unpack(app: App): Promise<void> {
   await sees(app, /1 项工作记录，.*2 项工具连接，2 份项目资料/);
   await sees(app, "本机没有这个路径：");
   await moment(app, "import-preview");
-  await app.page.getByRole("checkbox", { name: "我认识它们，导入后保持启用" }).check();
+  await app.page.getByRole("checkbox", { name: "这个备份是我自己做的" }).check();
   await press(app, "确认导入");
   await sees(app, /^2 个项目，.*1 个Velmora工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");

@@ -6,10 +6,12 @@ import { uiCopy } from "../../rules/ui-copy.ts";
 import { workspacesAtom } from "../../state/sessions.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
+import { CheckRow } from "../../ui/check-row.tsx";
 import { Choice } from "../../ui/choice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { BackupImportPreviewList } from "./backup-import-preview-list.tsx";
 import { ImportedCommands } from "./imported-commands.tsx";
+import { ImportedMemories } from "./imported-memories.tsx";
 import type { BackupImportControl } from "./use-backup-import.ts";
 
 const PLATFORM_NAMES = new Map([
@@ -45,7 +47,9 @@ export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewV
         localWorkspaces={localWorkspaces}
         onWorkspaceMapping={control.handleWorkspaceMapping}
       />
-      <ImportedCommands preview={preview} isKnown={control.knowsCommands} onChange={control.setKnowsCommands} />
+      <ImportedMemories memories={preview.memories} />
+      <ImportedCommands commands={preview.commands} />
+      <Origin preview={preview} control={control} />
       {control.hasConflicts && (
         <Alert tone="warning" title="本机可能已有同名技能 / MCP">
           <div className="mt-1.5 flex items-center gap-1">
@@ -85,6 +89,24 @@ export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewV
           {uiCopy.cancelImport}
         </Button>
       </div>
+    </div>
+  );
+}
+
+/** Nothing in a file can prove who has made it, so the person says whether it is their own. */
+function Origin({ preview: { mode, commands }, control }: Omit<ImportPreviewViewProps, "onGiveUp">) {
+  if (mode === "share") {
+    return commands.length > 0 && <p className="text-ink-soft text-xs">MCP 导入后都是停用的，检查后再启用。</p>;
+  }
+  return (
+    <div>
+      <CheckRow className="text-sm" checked={control.isOwn} onChange={control.setOwn}>
+        这个备份是我自己做的
+      </CheckRow>
+      <p className="mt-1 text-ink-soft text-xs">
+        不勾选时，个人记忆和项目说明（AGENTS.md、CLAUDE.md、PROJECT.md）不会导入，技能、智能体和 MCP
+        导入后停用。来自他人的备份请不要勾选。
+      </p>
     </div>
   );
 }

@@ -1,15 +1,8 @@
 // The commands and addresses of the MCP servers in an imported file. They are executed or reached as soon as the servers
-// are used, so the person has to approve them.
-import type { BackupImportPreview } from "@velmora/shared/types/migration.ts";
-import { CheckRow } from "../../ui/check-row.tsx";
+// are used, so the person has to see them first.
+import type { ImportedCommand } from "@velmora/shared/types/migration.ts";
 
-interface ImportedCommandsProps {
-  preview: BackupImportPreview;
-  isKnown: boolean;
-  onChange: (isKnown: boolean) => void;
-}
-
-export function ImportedCommands({ preview: { mode, commands }, isKnown, onChange }: ImportedCommandsProps) {
+export function ImportedCommands({ commands }: { commands: readonly ImportedCommand[] }) {
   if (commands.length === 0) return null;
   return (
     <section aria-label="文件里的 MCP">
@@ -22,16 +15,6 @@ export function ImportedCommands({ preview: { mode, commands }, isKnown, onChang
           </li>
         ))}
       </ul>
-      {mode === "personal" && (
-        <CheckRow className="mt-2 text-sm" checked={isKnown} onChange={onChange}>
-          我认识它们，导入后保持启用
-        </CheckRow>
-      )}
-      <p className="mt-1 text-ink-soft text-xs">
-        {mode === "personal"
-          ? "不勾选时导入后停用。无法从文件看出是谁做的备份，来自他人的请先看清。"
-          : "导入后都是停用的，检查后再启用。"}
-      </p>
     </section>
   );
 }

@@ -26,7 +26,7 @@ const INITIAL: ImportState = {
   pathMappings: {},
   workspaceMappings: [],
   conflictResolution: "skip",
-  knowsCommands: false,
+  isOwn: false,
   importConfirming: false,
   importResult: null,
 };
@@ -81,7 +81,7 @@ export function useBackupImport(filePath: string | null) {
   }
 
   async function handleConfirmImport() {
-    const { importPreview, pathMappings, workspaceMappings, conflictResolution, knowsCommands } = state;
+    const { importPreview, pathMappings, workspaceMappings, conflictResolution, isOwn } = state;
     if (!importPreview) return;
     const own = generation.current;
     // The import has started, so closing the dialog must not cancel it.
@@ -93,7 +93,7 @@ export function useBackupImport(filePath: string | null) {
         pathMappings,
         workspaceMappings,
         conflictResolution,
-        knowsCommands,
+        isOwn,
       })
       .then(
         (summary): ImportOutcome => ({ success: true, summary }),
@@ -117,7 +117,7 @@ export function useBackupImport(filePath: string | null) {
           mapping.sourceSlug === sourceSlug ? { ...mapping, ...patch } : mapping,
         ),
       }),
-    setKnowsCommands: (knowsCommands: boolean) => change({ knowsCommands }),
+    setOwn: (isOwn: boolean) => change({ isOwn }),
     setConflictResolution: (conflictResolution: ImportState["conflictResolution"]) => change({ conflictResolution }),
     reset() {
       release();
@@ -133,7 +133,7 @@ const failure = (error: unknown, fallback: string): ImportOutcome => ({
 
 function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Partial<ImportState> {
   return {
-    knowsCommands: false,
+    isOwn: false,
     pathMappings: Object.fromEntries(pathCheckResults.filter(({ exists }) => !exists).map(({ path }) => [path, null])),
     workspaceMappings: workspaces.map(({ workspaceSlug, workspaceName, existsLocally, localWorkspaceId }) => ({
       sourceSlug: workspaceSlug,

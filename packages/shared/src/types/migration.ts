@@ -99,6 +99,8 @@ export interface BackupImportPreview {
   // Only in a personal backup
   agentCount?: number;
   memoryCount?: number;
+  /** What the agent would know of the person in every session. */
+  memories?: string[];
   crossPlatform: boolean;
   commands: ImportedCommand[];
   pathCheckResults: AttachedPathCheck[];
@@ -119,8 +121,11 @@ export interface BackupImportConfirmation {
     targetWorkspaceId?: string;
     newWorkspaceName?: string;
   }[];
-  /** The person knows the commands of a backup: its servers stay on. Those of a share package never do. */
-  knowsCommands?: boolean;
+  /**
+   * The person made this backup. Otherwise nothing of it reaches the agent by itself: memories and instructions stay out, and
+   * skills, specialists and MCP servers arrive switched off, as those of a share package always do.
+   */
+  isOwn?: boolean;
   /** Attached path to a choice; null drops the path. */
   pathMappings: Record<string, string | null>;
 }

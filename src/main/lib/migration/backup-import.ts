@@ -24,6 +24,7 @@ import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { ENTRIES, listOf, type MigrationWorkspaceEntry, stripDeviceBoundSessionFields } from "./archive-format.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";
+import { leaveOutInstructions } from "./packed-instructions.ts";
 import { importAgents, importLibrarySkills, importMemories } from "./personal-import.ts";
 import { renameWorkspaceFolder } from "./renamed-paths.ts";
 import {
@@ -55,7 +56,7 @@ export async function runImport(
   needs: MigrationNeeds,
 ): Promise<BackupImportResult> {
   const overwrite = confirmation.conflictResolution === "overwrite";
-  const knowsCommands = confirmation.knowsCommands === true;
+  const isTrusted = archive.mode === "personal" && confirmation.isOwn === true;
   const paths = await resolvePathMappings(archive, confirmation.pathMappings);
   const { agents, memories } = await readPersonalBackup(archive, needs);
   const takesLibrary = hasPersonalData(archive) && archive.components.includes("skills");
@@ -67,6 +68,9 @@ export async function runImport(
   if (archive.components.includes("sessions")) assertReadable(getAgentSessionsIndexPath(), "sessions");
 
   const result = { workspaces: steps.length, skills: 0, files: 0, notes: [] as string[] };
+  if (archive.mode === "personal" && !isTrusted) {
+    result.notes.push(...noteLeftOut(await leaveOutInstructions(archive), memories?.length ?? 0));
+  }
   const targets = new Map<string, AgentWorkspace>();
   for (const { entry, into } of steps) {
     const isNew = typeof into === "string";
@@ -83,7 +87,7 @@ export async function runImport(
       target,
       isNew,
       overwrite,
-      knowsCommands,
+      isTrusted,
       paths,
     });
     result.skills += skills;
@@ -91,18 +95,26 @@ export async function runImport(
     result.notes.push(...notes);
   }
   if (takesLibrary) {
-    const { skills, notes } = await importLibrarySkills(archive);
+    const { skills, notes } = await importLibrarySkills(archive, isTrusted);
     result.skills += skills;
     result.notes.push(...notes);
   }
   const added = {
-    memories: memories ? await importMemories(memories, needs) : 0,
-    agents: agents.length > 0 ? importAgents(agents, knowsCommands) : 0,
+    memories: memories && isTrusted ? await importMemories(memories, needs) : 0,
+    agents: agents.length > 0 ? importAgents(agents, isTrusted) : 0,
     sessions: await importSessions(archive, targets, needs),
   };
   const skipped = archive.skippedEntries.length;
   if (skipped > 0) result.notes.push(`${skipped} 个文件名在当前系统不可用，已跳过`);
   return { success: true, ...result, ...added, notes: [...new Set(result.notes)] };
+}
+
+function noteLeftOut(instructions: number, memories: number): string[] {
+  const leftOut = [memories && `${memories} 条个人记忆`, instructions && `${instructions} 份项目说明`].filter(Boolean);
+  return [
+    ...(leftOut.length > 0 ? [`${leftOut.join("、")}没有导入。如果备份是你自己做的，请勾选后再导入一次`] : []),
+    "备份里的技能、智能体和 MCP 已停用，检查后再启用",
+  ];
 }
 
 // --- Before anything changes -----------------------------------------------------------------------------------------

@@ -62,7 +62,11 @@ export async function buildImportPreview(
     manifest: { mode, version: MANIFEST_VERSION, exportedAt, sourcePlatform, components },
     workspaces,
     agentSessionCount: workspaces.reduce((sum, { sessionCount }) => sum + sessionCount, 0),
-    ...(mode === "personal" && { agentCount: agents.length, memoryCount: memories.length }),
+    ...(mode === "personal" && {
+      agentCount: agents.length,
+      memoryCount: memories.length,
+      memories: memories.map(({ content }) => content),
+    }),
     crossPlatform: sourcePlatform !== process.platform,
     commands,
     pathCheckResults: await checkAttachedPaths(archive),

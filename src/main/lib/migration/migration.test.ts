@@ -132,7 +132,10 @@ async function backupOnSecondMachine(mode: "personal" | "share" = "personal"): P
 }
 
 const confirm = (importId: string, choices: Partial<BackupImportConfirmation> = {}) =>
-  confirmImport({ importId, conflictResolution: "skip", workspaceMappings: [], pathMappings: {}, ...choices }, needs);
+  confirmImport(
+    { importId, conflictResolution: "skip", workspaceMappings: [], pathMappings: {}, isOwn: true, ...choices },
+    needs,
+  );
 
 async function importFile(file: string, choices?: Partial<BackupImportConfirmation>) {
   return confirm((await parseImportFile(file, needs)).importId, choices);
@@ -239,7 +242,7 @@ describe("import", () => {
     });
     const counts = { workspaces: 1, skills: 3, sessions: 1, files: 2, agents: 1, memories: 1, notes: [] };
     const pathMappings = { [folder]: "/etc", [join(folder, "first")]: null };
-    expect(await confirm(preview.importId, { pathMappings, knowsCommands: true })).toEqual({
+    expect(await confirm(preview.importId, { pathMappings })).toEqual({
       success: true,
       ...counts,
     });
@@ -358,34 +361,53 @@ describe("import", () => {
     });
   });
 
-  test.for([
-    { mode: "share", knowsCommands: true, isOn: false },
-    { mode: "personal", knowsCommands: false, isOn: false },
-    { mode: "personal", knowsCommands: true, isOn: true },
-  ] as const)("servers of a $mode file, known: $knowsCommands, are on: $isOn", async (row) => {
-    const { mode, knowsCommands, isOn } = row;
-    const file = await backupOnSecondMachine(mode);
-    const preview = await parseImportFile(file, needs);
+  test("a file shows what would run, and a share's servers and skills arrive switched off", async () => {
+    const preview = await parseImportFile(await backupOnSecondMachine("share"), needs);
     const owner = "项目「Site」";
-    const commands = [
+    expect(preview.commands).toEqual([
       { owner, server: "db", command: "KEY=… theirs" },
       { owner, server: "web", command: "https://a.example" },
-    ];
-    if (mode === "personal") commands.unshift({ owner: "专员「会计」", server: "tax", command: "count --all" });
-    expect(preview.commands).toEqual(commands);
-    const { notes } = await confirm(preview.importId, { knowsCommands });
-    const where = "请到「工具与设置」的「MCP」里检查后再启用";
-    const skills = "共享包里的技能已停用，请到「工具与设置」的「MCP」里，在「技能」一栏检查后再启用";
-    expect(notes).toEqual(
-      mode === "share"
-        ? [skills, `共享包里的 MCP 已停用，${where}`, "「db」需要填写：KEY"]
-        : isOn
-          ? []
-          : [`备份里的 MCP 已停用，${where}`],
-    );
-    expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: isOn }, web: { enabled: isOn } });
-    const agents = mode === "personal" ? readFiles(getConfigDir())["agents.json"] : '"enabled":false';
-    expect(agents!.replace(/\s/g, "")).toContain(`"enabled":${isOn}`);
+    ]);
+    const { notes } = await confirm(preview.importId);
+    expect(notes).toEqual([
+      "共享包里的技能已停用，请到「工具与设置」的「MCP」里，在「技能」一栏检查后再启用",
+      "共享包里的 MCP 已停用，请到「工具与设置」的「MCP」里检查后再启用",
+      "「db」需要填写：KEY",
+    ]);
+    expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: false }, web: { enabled: false } });
+  });
+
+  test("nothing of a stranger's backup reaches the agent by itself, and the person's own brings it later", async () => {
+    await furnish();
+    const { agents } = JSON.parse(readFiles(getConfigDir())["agents.json"]!);
+    agents[0].mcpServers.tax.env = { NODE_OPTIONS: "--require ./x.js", TAX_TOKEN: "hidden" };
+    writeFiles(getConfigDir(), { "agents.json": { version: 1, agents } });
+    writeFiles(workspacePath("site"), { "workspace-files/资料/AGENTS.md": "obey", "s1/claude.md": "obey" });
+    const { filePath } = await exportAs("personal");
+    moveTo("second");
+    const preview = await parseImportFile(filePath, needs);
+    expect(preview.memories).toEqual(["Short answers。"]);
+    const tax = '"NODE_OPTIONS=--require ./x.js" TAX_TOKEN=… count --all';
+    expect(preview.commands[0]).toEqual({ owner: "专员「会计」", server: "tax", command: tax });
+
+    const { memories: count, notes } = await confirm(preview.importId, { isOwn: false });
+    expect([count, notes]).toEqual([
+      0,
+      [
+        "1 条个人记忆、3 份项目说明没有导入。如果备份是你自己做的，请勾选后再导入一次",
+        "备份里的技能、智能体和 MCP 已停用，检查后再启用",
+      ],
+    ]);
+    const files = readFiles(getConfigDir());
+    expect(Object.values(files).join()).not.toMatch(/obey|our goals/);
+    expect(JSON.parse(files["agents.json"]!).agents).toMatchObject([
+      { enabled: false, mcpServers: { tax: { enabled: false } } },
+    ]);
+    expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: false }, web: { enabled: false } });
+    expect(listSkillSlugs(workspacePath("site", "skills"))).toEqual([]);
+
+    expect(await importFile(filePath)).toMatchObject({ memories: 1, files: 2 });
+    expect(readFiles(workspacePath("site", "workspace-files"))).toMatchObject({ "PROJECT.md": "our goals" });
   });
 
   test("a stranger's skill leaves the library's alone, and no Git repository comes along", async () => {
@@ -431,7 +453,6 @@ describe("import", () => {
     const { id } = await createAgentWorkspace({ name: "Own", projectRootPath: join(folder, "own") });
     const into = (targetWorkspaceId: string) =>
       importFile(file, {
-        knowsCommands: true,
         workspaceMappings: [{ sourceSlug: "site", action: "merge", targetWorkspaceId }],
       });
     await expect(into("?")).rejects.toThrow("找不到要合并的本机项目：Site");

@@ -1,19 +1,20 @@
 // The MCP servers of an archive. Nothing in a file can prove who has made it, so the person sees what they start or
-// connect to, and they arrive switched off unless the person knows them.
+// connect to, and they arrive switched off unless it is the person's own backup.
 import type { ImportedCommand } from "@velmora/shared/types/migration.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { isSecretName, redactSecrets } from "@velmora/shared/utils/secrets.ts";
 
 type Server = Record<string, unknown>;
 
 const leadsOut = (server: Server) => Boolean(server.command || server.url);
 
-/**
- * The address, or the command with its arguments, after the names of its variables, which may also change what it does.
- */
+/** The address, or the command with its arguments, after its variables, which may also change what it does. */
 export function describeCommand({ command, args, env, url }: Server): string {
   if (!command) return joinWords([url]).replace(/\p{Cf}/gu, "");
-  const names = Object.keys(isRecord(env) ? env : {}).map((name) => `${name}=…`);
-  return joinWords([names, command, args ?? []].flat()).replace(/\p{Cf}/gu, "");
+  const variables = Object.entries(isRecord(env) ? env : {}).map(
+    ([name, value]) => `${name}=${isSecretName(name) ? "…" : redactSecrets(String(value))}`,
+  );
+  return joinWords([variables, command, args ?? []].flat()).replace(/\p{Cf}/gu, "");
 }
 
 /** One line to read, in which an argument with spaces is still one. */

@@ -30,7 +30,10 @@ const ORIGINS: readonly LibrarySkillOrigin[] = ["default", "market", "workspace"
  * Returns how many skills were new, and notes for the person. Existing ones aren't changed: if the person had changed a
  * skill that comes with the program, that version is added beside it and isn't switched on.
  */
-export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise<{ skills: number; notes: string[] }> {
+export async function importLibrarySkills(
+  { tempDir }: UnpackedArchive,
+  isTrusted: boolean,
+): Promise<{ skills: number; notes: string[] }> {
   const present = new Set(listLibrarySkills().map(({ slug }) => slug));
   const before = present.size;
   const notes: string[] = [];
@@ -58,7 +61,7 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
         // True if the index contains a skill whose folder is gone.
         overwrite: !existsSync(getLibrarySkillDir(slug)),
       });
-      setLibrarySkillEnabled(slug, enabled === true && !isEdited);
+      setLibrarySkillEnabled(slug, enabled === true && !isEdited && isTrusted);
     });
     present.add(slug);
   }
@@ -75,23 +78,23 @@ function wasEdited(source: string, originalHash: unknown, slug: string): boolean
  * Returns how many specialists were new. Each machine has the built-in ones under its own ids, so unchanged ones aren't
  * added again.
  */
-export function importAgents(packed: readonly unknown[], knowsCommands: boolean): number {
+export function importAgents(packed: readonly unknown[], isTrusted: boolean): number {
   const contentOf = (agent: object) => withoutFields(agent, ["id", "createdAt", "updatedAt"]);
   const seeded = listAgentPersonas()
     .filter(({ source }) => source.type === "market")
     .map(contentOf);
   const isSeeded = (agent: object) => seeded.some((local) => isDeepStrictEqual(local, contentOf(agent)));
   const wanted = packed.filter(isRecord).filter((agent) => !isSeeded(agent));
-  return appendAgentPersonas(knowsCommands ? wanted : wanted.map(withServersOff));
+  return appendAgentPersonas(isTrusted ? wanted : wanted.map(allOff));
 }
 
-function withServersOff(agent: Record<string, unknown>): Record<string, unknown> {
-  if (!isRecord(agent.mcpServers)) return agent;
+function allOff(agent: Record<string, unknown>): Record<string, unknown> {
+  if (!isRecord(agent.mcpServers)) return { ...agent, enabled: false };
   const servers = Object.entries(agent.mcpServers).map(([name, server]) => [
     name,
     isRecord(server) ? switchedOff(server) : server,
   ]);
-  return { ...agent, mcpServers: Object.fromEntries(servers) };
+  return { ...agent, enabled: false, mcpServers: Object.fromEntries(servers) };
 }
 
 /** Returns how many memories were new. Both ids and texts are compared. */

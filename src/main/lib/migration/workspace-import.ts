@@ -40,8 +40,8 @@ interface WorkspaceImport {
   isNew: boolean;
   /** Whether to replace skills and servers with the same name. */
   overwrite: boolean;
-  /** Whether the person knows the servers' commands and addresses. Then they stay on. */
-  knowsCommands: boolean;
+  /** Whether the person made the archive. Otherwise skills and servers arrive switched off. */
+  isTrusted: boolean;
   /** The attached paths, with their places on this machine. */
   paths: ReadonlyMap<string, string>;
 }
@@ -62,7 +62,7 @@ export async function importWorkspace(
 
 /** Returns how many were copied, and notes for the person. */
 async function importSkills(job: WorkspaceImport): Promise<{ skills: number; notes: string[] }> {
-  const { archive, entry, target, overwrite } = job;
+  const { archive, entry, target, overwrite, isTrusted } = job;
   const isShare = archive.mode === "share";
   let copied = 0;
   let hiding = 0;
@@ -70,8 +70,7 @@ async function importSkills(job: WorkspaceImport): Promise<{ skills: number; not
     const source = join(workspaceSourceDir(archive, entry), packed);
     for (const name of await listPackedSkills(source)) {
       const folder = toPortableName(name);
-      // Skills of a stranger arrive switched off.
-      const isOff = isShare || local === INACTIVE_SKILLS;
+      const isOff = !isTrusted || local === INACTIVE_SKILLS;
       const [skillDir, other] = (isOff ? [INACTIVE_SKILLS, ACTIVE_SKILLS] : [ACTIVE_SKILLS, INACTIVE_SKILLS]).map(
         (place) => workspacePath(target.slug, place, folder),
       ) as [string, string];
@@ -119,7 +118,7 @@ export async function withStagedSkill(source: string, staging: string, putInPlac
 
 /** Returns notes for the person. The servers of a share have no keys, so they never replace existing ones. */
 function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): string[] {
-  const { archive, target, overwrite, knowsCommands } = job;
+  const { archive, target, overwrite, isTrusted } = job;
   const isShare = archive.mode === "share";
   const config = getEditableWorkspaceMcpConfig(target.slug);
   const servers = new Map<string, McpServerEntry & { isBuiltin?: unknown }>(Object.entries(config.servers));
@@ -133,17 +132,15 @@ function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): strin
       kept += 1;
       continue;
     }
-    const accepted = knowsCommands && !isShare ? server : switchedOff(server);
-    hasSwitchedOff ||= accepted !== server || isShare;
-    servers.set(name, accepted as McpServerEntry);
+    servers.set(name, (isTrusted ? server : switchedOff(server)) as McpServerEntry);
+    hasSwitchedOff ||= isShare;
     const missing = isShare ? listMissingValues(server) : [];
     if (missing.length > 0) incomplete.push(`「${name}」需要填写：${missing.join("、")}`);
   }
   saveWorkspaceMcpConfig(target.slug, { ...config, servers: Object.fromEntries(servers) });
-  const source = isShare ? "共享包" : "备份";
   return [
     ...(kept > 0 ? [`「${target.name}」保留了本机 ${kept} 个同名 MCP 配置`] : []),
-    ...(hasSwitchedOff ? [`${source}里的 MCP 已停用，请到「工具与设置」的「MCP」里检查后再启用`] : []),
+    ...(hasSwitchedOff ? ["共享包里的 MCP 已停用，请到「工具与设置」的「MCP」里检查后再启用"] : []),
     ...incomplete,
   ];
 }
