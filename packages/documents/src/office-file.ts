@@ -1,6 +1,7 @@
 // An office file: a ZIP of XML parts that name each other. Parts that nobody changes stay as they are, byte for byte.
 import { posix } from "node:path";
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from "fflate";
+import { isOldFile, oldFileProblem } from "./old-file.ts";
 import { Problem } from "./problem.ts";
 import {
   attribute,
@@ -12,13 +13,11 @@ import {
   parseXml,
   printXml,
   setAttribute,
+  withUsualNames,
 } from "./xml.ts";
 
 const TYPES_PART = "[Content_Types].xml";
 const DOCUMENT_RELATION = /\/relationships\/officeDocument$/;
-
-/** The files that Office wrote until 2003, and those with a password. */
-const OLD_FORMAT = [0xd0, 0xcf, 0x11, 0xe0];
 
 /** The names under which office programs open each kind. */
 const FILE_NAMES = { docx: /\.do[ct][xm]$/i, xlsx: /\.xl[st][xm]$/i, pptx: /\.p(pt|ot|ps)[xm]$/i };
@@ -62,25 +61,30 @@ export interface Relation {
   external: boolean;
 }
 
+/**
+ * What is only read or shown may have the stricter form of the format, whose changes Office might refuse. For reading, a file
+ * comes without its pictures.
+ */
+export type OfficeUse = "read" | "show" | "change";
+
 export class OfficeFile {
   readonly #parts: Map<string, Uint8Array>;
   readonly #documents = new Map<string, Document>();
+  readonly #use: OfficeUse;
   /** The part that holds the text, the slides or the sheets. */
   readonly main: string;
 
   /** `extension` is what the file should be, such as "docx". */
-  constructor(bytes: Uint8Array, extension: string) {
-    if (OLD_FORMAT.every((byte, index) => bytes[index] === byte)) {
-      throw new Problem(`这是旧版格式或有打开密码的文件。请用户在 Office 里去掉密码，另存为 .${extension} 后重试。`);
-    }
-    try {
-      this.#parts = new Map(Object.entries(unzipSync(bytes, { filter: ({ name }) => !name.endsWith("/") })));
-    } catch {
-      throw new Problem(`文件不是完整的 .${extension}：可能没有下载完，或扩展名不对。`);
-    }
-    const main = this.relations("").find(({ type }) => DOCUMENT_RELATION.test(type))?.target;
+  constructor(bytes: Uint8Array, extension: string, use: OfficeUse = "change") {
+    if (isOldFile(bytes)) throw oldFileProblem(bytes, extension);
+    this.#use = use;
+    this.#parts = unpack(bytes, extension, use);
+    const named = this.relations("").find(({ type }) => DOCUMENT_RELATION.test(type))?.target;
+    // What can still be seen of a damaged file is read.
+    const main = named ?? (use === "change" ? undefined : USUAL_PARTS[extension]);
     const root = main && this.has(main) ? this.xml(main).documentElement?.localName : undefined;
-    if (!main || root !== ROOTS[extension]) throw new Problem(`文件内容不是 .${extension}。用 read 工具看看它是什么。`);
+    const isRight = root === ROOTS[extension] || (root === undefined && use !== "change");
+    if (!main || !isRight) throw new Problem(`文件内容不是 .${extension}。用 read 工具看看它是什么。`);
     this.main = main;
   }
 
@@ -120,7 +124,8 @@ export class OfficeFile {
   xml(part: string): Document {
     const known = this.#documents.get(part);
     if (known) return known;
-    const document = parseXml(this.text(part), part);
+    const text = this.text(part);
+    const document = parseXml(this.#use === "change" ? text : withUsualNames(text), part);
     this.#documents.set(part, document);
     return document;
   }
@@ -240,6 +245,31 @@ export class OfficeFile {
   }
 }
 
+/** A small file may unpack to any size. */
+const MOST_BYTES = 1024 ** 3;
+const WITHOUT_TEXT = /\/(media|embeddings|fonts)\/|\.(bin|png|jpe?g|gif|emf|wmf)$/i;
+
+function unpack(bytes: Uint8Array, extension: string, use: OfficeUse): Map<string, Uint8Array> {
+  let size = 0;
+  const filter = ({ name, originalSize }: { name: string; originalSize: number }) => {
+    if (name.endsWith("/") || (use === "read" && WITHOUT_TEXT.test(name))) return false;
+    size += originalSize;
+    if (size > MOST_BYTES) throw new Problem("文件解开后超过 1 GB，太大了，没有读取。");
+    return true;
+  };
+  try {
+    return new Map(Object.entries(unzipSync(bytes, { filter })));
+  } catch (error) {
+    if (error instanceof Problem) throw error;
+    throw new Problem(`文件不是完整的 .${extension}：可能没有下载完，或扩展名不对。`);
+  }
+}
+
+const USUAL_PARTS: Partial<Record<string, string>> = {
+  docx: "word/document.xml",
+  xlsx: "xl/workbook.xml",
+  pptx: "ppt/presentation.xml",
+};
 const ROOTS: Partial<Record<string, string>> = { docx: "document", xlsx: "workbook", pptx: "presentation" };
 
 function relationsPart(part: string): string {

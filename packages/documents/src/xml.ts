@@ -4,6 +4,7 @@ import { Problem } from "./problem.ts";
 import { dropForbidden } from "./xml-text.ts";
 
 const OFFICE = "http://schemas.openxmlformats.org";
+const OPEN = "urn:oasis:names:tc:opendocument:xmlns";
 
 export const NAMESPACES = {
   w: `${OFFICE}/wordprocessingml/2006/main`,
@@ -19,6 +20,15 @@ export const NAMESPACES = {
   ct: `${OFFICE}/package/2006/content-types`,
   mc: `${OFFICE}/markup-compatibility/2006`,
   m: `${OFFICE}/officeDocument/2006/math`,
+  w14: "http://schemas.microsoft.com/office/word/2010/wordml",
+  v: "urn:schemas-microsoft-com:vml",
+  office: `${OPEN}:office:1.0`,
+  text: `${OPEN}:text:1.0`,
+  table: `${OPEN}:table:1.0`,
+  draw: `${OPEN}:drawing:1.0`,
+  style: `${OPEN}:style:1.0`,
+  presentation: `${OPEN}:presentation:1.0`,
+  o: "urn:schemas-microsoft-com:office:office",
   xml: "http://www.w3.org/XML/1998/namespace",
 } as const;
 
@@ -29,6 +39,11 @@ export type { Document, Element, Node };
 function split(name: Name): [namespace: string, local: string] {
   const [prefix, local] = name.split(":") as [Prefix, string];
   return [NAMESPACES[prefix], local];
+}
+
+/** "Strict Open XML" has the same elements under other names. */
+export function withUsualNames(text: string): string {
+  return text.replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\//g, `${OFFICE}/$1/2006/`);
 }
 
 export function parseXml(text: string, what: string): Document {

@@ -1,5 +1,5 @@
 // An existing Word document as a row of numbered blocks: paragraphs and tables, in the order in which people read them.
-import { OfficeFile } from "../office-file.ts";
+import { OfficeFile, type OfficeUse } from "../office-file.ts";
 import { attribute, child, childElements, closest, descendants, type Element, isElement, type Node } from "../xml.ts";
 
 export interface WordDocument {
@@ -12,8 +12,8 @@ export interface WordDocument {
 /** Elements that may contain blocks, but are none themselves. */
 const WRAPPERS = ["w:sdt", "w:sdtContent", "w:customXml", "w:ins", "w:moveTo"] as const;
 
-export function openDocument(bytes: Uint8Array): WordDocument {
-  const file = new OfficeFile(bytes, "docx");
+export function openDocument(bytes: Uint8Array, use?: OfficeUse): WordDocument {
+  const file = new OfficeFile(bytes, "docx", use);
   const body = child(file.xml(file.main).documentElement, "w:body");
   const part = file.relations(file.main).find(({ kind }) => kind === "styles")?.target;
   const styles = part && file.has(part) ? childElements(file.xml(part).documentElement, "w:style") : [];

@@ -1,27 +1,45 @@
 // What stands in a line of text without being text: notes, formulas, pictures and comments. The reader shows a mark for
 // each, such as "[脚注1]", and who writes a paragraph anew puts the marks where they belong.
-import { attribute, closest, descendants, type Element, type Name } from "../xml.ts";
+import { attribute, childElements, descendants, type Element, isElement, type Node } from "../xml.ts";
 import { listPictures, type WordDocument } from "./document.ts";
 import { formulaText } from "./formula.ts";
+
+/** Deleted while changes were tracked, and copies for old programs. */
+const HIDDEN = ["w:del", "w:moveFrom", "mc:Fallback"] as const;
 
 /** By the element that stands there. Notes have the numbers that people see, which count them in the order of the text. */
 export function listMarks(document: WordDocument): Map<Element, string> {
   const { file } = document;
-  const body = file.xml(file.main).documentElement!;
   const found = new Map<Element, string>();
-  const number = (name: Name, label: string, more: (node: Element) => string = () => "") => {
-    for (const [index, node] of descendants(body, name)
-      .filter((node) => HIDDEN.every((name) => !closest(node, name)))
-      .entries())
-      found.set(node, `[${label}${index + 1}${more(node)}]`);
+  const counts = new Map<string, number>();
+  const visit = (parent: Node) => {
+    for (const node of childElements(parent)) {
+      if (HIDDEN.some((name) => isElement(node, name))) continue;
+      const [label, more = ""] = kindOf(node) ?? [];
+      if (!label) {
+        visit(node);
+        continue;
+      }
+      const number = (counts.get(label) ?? 0) + 1;
+      counts.set(label, number);
+      found.set(node, `[${label}${number}${more && `：${more}`}]`);
+    }
   };
-  number("w:footnoteReference", "脚注");
-  number("w:endnoteReference", "尾注");
-  number("m:oMath", "公式", (node) => `：${formulaText(node)}`);
+  visit(file.xml(file.main));
   for (const [index, picture] of listPictures(document).entries()) found.set(picture, `[图片${index + 1}]`);
-  for (const node of descendants(body, "w:commentReference")) found.set(node, `[批注${attribute(node, "w:id")}]`);
+  for (const node of descendants(file.xml(file.main), "w:commentReference"))
+    found.set(node, `[批注${attribute(node, "w:id")}]`);
   return found;
 }
 
-/** Deleted while changes were tracked, and copies for old programs. */
-const HIDDEN = ["w:del", "w:moveFrom", "mc:Fallback"] as const;
+/** With what it says, where that is known. */
+function kindOf(node: Element): [label: string, text?: string] | undefined {
+  if (isElement(node, "w:footnoteReference")) return ["脚注"];
+  if (isElement(node, "w:endnoteReference")) return ["尾注"];
+  if (isElement(node, "m:oMath")) return ["公式", formulaText(node)];
+  // Formulas of older programs are drawings of a program of their own.
+  const isFormula = isElement(node, "w:object") && descendants(node, "o:OLEObject").some(isEquation);
+  return isFormula ? ["公式"] : undefined;
+}
+
+const isEquation = (part: Element) => /^equation/i.test(attribute(part, "ProgID") ?? "");

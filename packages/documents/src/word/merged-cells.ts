@@ -1,10 +1,13 @@
-// Cells that reach over several rows. In the file each of these rows has a cell of its own there; only the first one's
-// content is shown.
+// Cells that reach over several rows or columns. Over rows, each of them has a cell of its own in the file; only the first
+// one's content is shown.
 import { attribute, child, childElements, closest, type Element, isElement, remove, setAttribute } from "../xml.ts";
 import { rowCells, tableRows } from "./document.ts";
 
 /** How the reader shows the cells below the first. */
 export const SAME_AS_ABOVE = "（同上）";
+
+/** Word allows no more. */
+const MOST_COLUMNS = 63;
 
 const markOf = (cell: Element | undefined) => child(cell, "w:tcPr", "w:vMerge");
 
@@ -24,18 +27,57 @@ export function separate(cell: Element): void {
 }
 
 /** In the next row, at the same place. */
-export function cellBelow(cell: Element): Element | undefined {
+export const cellBelow = (cell: Element) => cellBeside(cell, 1);
+
+function cellBeside(cell: Element, step: 1 | -1): Element | undefined {
   const row = closest(cell, "w:tr")!;
   const rows = tableRows(closest(row, "w:tbl")!);
-  const next = rows[rows.indexOf(row) + 1];
-  return next && rowCells(next).find((candidate) => columnOf(candidate) === columnOf(cell));
+  const next = rows[rows.indexOf(row) + step];
+  return next && gridOf(next)[columnOf(cell)]?.cell;
 }
 
-/** Cells may also reach over several columns. */
-function columnOf(cell: Element): number {
-  const cells = rowCells(closest(cell, "w:tr")!);
-  const widths = cells.slice(0, cells.indexOf(cell)).map((before) => child(before, "w:tcPr", "w:gridSpan"));
-  return widths.reduce((sum, width) => sum + Number(attribute(width, "w:val") ?? 1), 0);
+const columnOf = (cell: Element) => gridOf(closest(cell, "w:tr")!).findIndex((place) => place.cell === cell);
+
+/** One for each column that the table has there. */
+export interface Place {
+  /** None where a row begins later than others, or where the cell before it reaches. */
+  cell?: Element;
+  /** The cell whose text people see there. */
+  covering?: Element;
+  isAbove: boolean;
+}
+
+/** A row's cells in their columns. Cells may reach over several. */
+export function gridOf(row: Element): Place[] {
+  const countOf = (parent: Element | undefined) => Math.min(Number(attribute(parent, "w:val") ?? 1) || 1, MOST_COLUMNS);
+  const skipped = child(row, "w:trPr", "w:gridBefore");
+  const places: Place[] = Array.from({ length: skipped ? countOf(skipped) : 0 }, () => ({ isAbove: false }));
+  for (const cell of rowCells(row)) {
+    const joined = child(cell, "w:tcPr", "w:hMerge");
+    const before = places.at(-1);
+    if (before && joined && attribute(joined, "w:val") !== "restart") {
+      places.push({ covering: before.covering, isAbove: false });
+      continue;
+    }
+    const isAbove = belongsToAbove(cell);
+    places.push({ cell, covering: cell, isAbove });
+    for (let more = countOf(child(cell, "w:tcPr", "w:gridSpan")); more > 1; more--)
+      places.push({ covering: cell, isAbove: false });
+  }
+  return places;
+}
+
+/** The one whose text people see there. */
+export function shownCell({ covering }: Place): Element | undefined {
+  let found = covering;
+  while (found && belongsToAbove(found)) found = cellBeside(found, -1);
+  return found;
+}
+
+/** Counted from 1. */
+export function placeOf(cell: Element): { row: number; column: number } {
+  const row = closest(cell, "w:tr")!;
+  return { row: tableRows(closest(row, "w:tbl")!).indexOf(row) + 1, column: columnOf(cell) + 1 };
 }
 
 /** Before a row goes: the content of cells that go on below it moves down. */

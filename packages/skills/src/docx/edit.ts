@@ -6,17 +6,19 @@ import {
   listBlocks,
   listPictures,
   paragraphStyle,
-  rowCells,
   tableRows,
   type WordDocument,
 } from "@velmora/documents/word/document.ts";
 import {
   belongsToAbove,
   cellBelow,
+  gridOf,
   joinToAbove,
   passOnMergedCells,
+  placeOf,
   SAME_AS_ABOVE,
   separate,
+  shownCell,
 } from "@velmora/documents/word/merged-cells.ts";
 import {
   attribute,
@@ -206,9 +208,19 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       }
       case "cell": {
         const { block: number, row: rowNumber, column } = operation;
-        const cells = rowCells(row(number, rowNumber));
-        const cell = cells[column - 1];
-        if (!cell) throw new Problem(`第 ${number} 块第 ${rowNumber} 行只有 ${cells.length} 格，没有第 ${column} 格。`);
+        const places = gridOf(row(number, rowNumber));
+        const place = places[column - 1];
+        if (!place)
+          throw new Problem(`第 ${number} 块第 ${rowNumber} 行只有 ${places.length} 格，没有第 ${column} 格。`);
+        const cell = shownCell(place);
+        if (!cell || cell !== place.cell) {
+          const found = cell && placeOf(cell);
+          throw new Problem(
+            found
+              ? `这一格被合并了，文字在第 ${found.row} 行第 ${found.column} 格。改写那一格。`
+              : "这一行在这里没有格子。",
+          );
+        }
         words.writeCell(cell, operation.with, [operation.drop ?? []].flat());
         return `改写第 ${number} 块第 ${rowNumber} 行第 ${column} 格`;
       }
@@ -216,15 +228,18 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { block: number, after = table(number).length, cells } = operation;
         const source = row(number, after);
         const copy = words.copyRow(source);
-        const places = rowCells(copy);
+        const places = gridOf(copy);
         if (cells.length !== places.length) {
           throw new Problem(`第 ${number} 块的这一行有 ${places.length} 格，却给了 ${cells.length} 项。`);
         }
+        const lost = places.findIndex(({ cell }, index) => !cell && cells[index]);
+        if (lost >= 0)
+          throw new Problem(`这一行的第 ${lost + 1} 格与左边的是合并的，放不下“${cells[lost]}”。这一格给 ""。`);
         // The copy of a header row must not be a header itself.
         for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
         const last = lastBehind.get(source) ?? source;
         insertAfter(copy, last);
-        for (const [index, cell] of places.entries()) fillNewCell(cell, cells[index]!, index + 1, words);
+        for (const [index, { cell }] of places.entries()) if (cell) fillNewCell(cell, cells[index]!, index + 1, words);
         lastBehind.set(source, copy);
         return `在第 ${number} 块第 ${after} 行后加一行`;
       }

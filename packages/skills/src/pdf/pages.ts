@@ -1,15 +1,15 @@
 // Whole pages of PDFs: put together, taken apart, turned.
 import { degrees, PDFDocument } from "@cantoo/pdf-lib";
+import { explainPdfError } from "@velmora/documents/pdf/pages.ts";
 import { Problem } from "../shared/commands.ts";
 import { readBytes } from "../shared/files.ts";
 import { readNumbers } from "../shared/ranges.ts";
-import { explain } from "./document.ts";
 
 export async function loadPages(file: string): Promise<PDFDocument> {
   try {
     return await PDFDocument.load(readBytes(file), { updateMetadata: false });
   } catch (error) {
-    throw explain(error, file);
+    throw explainPdfError(error, file);
   }
 }
 

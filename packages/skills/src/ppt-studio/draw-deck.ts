@@ -2,9 +2,9 @@
 // doesn't fit. It reads the file itself, so what is seen is what was written.
 import { posix } from "node:path";
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import { chartSeries, type Deck, type Slide } from "@velmora/documents/slides/deck.ts";
 import { attribute, child, childElements, descendants, type Element, isElement } from "@velmora/documents/xml.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { chartSeries, type Deck, type Slide } from "../pptx/deck.ts";
 import type { Size } from "../shared/browser.ts";
 import type { ChartKind } from "../shared/chart-data.ts";
 import { drawChart } from "../shared/chart-picture.ts";

@@ -1,6 +1,7 @@
 // "ppt-studio.mjs" of the skill "ppt-studio".
+
+import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { DECK_COMMANDS, writeNewDeck } from "../pptx/commands.ts";
-import { openDeck } from "../pptx/deck.ts";
 import { makeDeck } from "../pptx/new.ts";
 import { withPage } from "../shared/browser.ts";
 import { Problem, reportFaults, requireNames, runCommands } from "../shared/commands.ts";

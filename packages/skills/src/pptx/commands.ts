@@ -1,11 +1,11 @@
 // What the skills for decks have in common: reading, changing, and writing a new one.
 
 import { requireOfficeName } from "@velmora/documents/office-file.ts";
+import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { assertFree, readBytes, readText, writeResult } from "../shared/files.ts";
 import { readOperations } from "../shared/operations.ts";
 import { readRange } from "../shared/ranges.ts";
-import { openDeck } from "./deck.ts";
 import { changeDeck, deckOperation } from "./edit.ts";
 import { makeDeck } from "./new.ts";
 import { readDeck } from "./read.ts";

@@ -1,5 +1,6 @@
 // Changes an existing deck in its own XML: words and pictures are exchanged, the look stays.
 
+import { type Deck, notesShape, repeatedTexts, type Shape, type Slide } from "@velmora/documents/slides/deck.ts";
 import {
   attribute,
   child,
@@ -17,7 +18,6 @@ import { position } from "../shared/operations.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
 import { replaceText, setParagraphText } from "../shared/rich-text.ts";
 import { changeChart } from "./chart-figures.ts";
-import { type Deck, notesShape, repeatedTexts, type Shape, type Slide } from "./deck.ts";
 import { addNotes, copySlide, deleteSlide, moveSlide } from "./slide-parts.ts";
 import { copyRow, deleteRow, fitTable } from "./table-rows.ts";
 

@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { attribute, child, create, descendants } from "@velmora/documents/xml.ts";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { openDeck } from "./deck.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";
 import { makeDeck } from "./new.ts";
 import { readDeck } from "./read.ts";

@@ -1,18 +1,18 @@
 // Shows a deck as text, with the numbers by which its slides and shapes can be changed.
 import { basename } from "node:path";
-import { attribute, childElements, descendants, type Element, isElement } from "@velmora/documents/xml.ts";
+import { type Deck, repeatedTexts, type Shape, type Slide } from "@velmora/documents/slides/deck.ts";
+import {
+  chartText,
+  diagramTexts,
+  isHidden,
+  notesText,
+  paragraphText,
+  shapeLines,
+  tableTexts,
+} from "@velmora/documents/slides/reader.ts";
+import { attribute, descendants } from "@velmora/documents/xml.ts";
 import { LONGEST_ANSWER } from "../shared/commands.ts";
 import type { NumberRange } from "../shared/ranges.ts";
-import {
-  chartSeries,
-  type Deck,
-  notesShape,
-  paragraphsOf,
-  repeatedTexts,
-  type Shape,
-  type Slide,
-  tableRows,
-} from "./deck.ts";
 
 export function readDeck(deck: Deck, name: string, range?: NumberRange): string {
   const { slides } = deck;
@@ -39,25 +39,23 @@ export function readDeck(deck: Deck, name: string, range?: NumberRange): string 
 }
 
 function showSlide(deck: Deck, slide: Slide, number: number): string {
-  const hidden = attribute(deck.file.xml(slide.part).documentElement, "show") === "0" ? "（隐藏）" : "";
+  const hidden = isHidden(deck, slide) ? "（隐藏）" : "";
   const shapes = slide.shapes.map((shape, index) => `[${index + 1}] ${showShape(deck, slide, shape)}`);
-  const notes = notesShape(deck, slide);
-  const words = notes ? paragraphsOf(notes).map(paragraphText).join("\n").trim() : "";
+  const words = notesText(deck, slide);
   return [`=== 第 ${number} 页${hidden} ===`, ...shapes, ...(words ? [`备注：${words}`] : [])].join("\n");
 }
 
-function showShape({ file }: Deck, { part }: Slide, { kind, label, element }: Shape): string {
+function showShape(deck: Deck, slide: Slide, shape: Shape): string {
+  const { kind, label, element } = shape;
   switch (kind) {
     case "text": {
-      const lines = paragraphsOf(element).map((paragraph) => {
-        const level = Number(attribute(childElements(paragraph, "a:pPr")[0], "lvl") ?? 0);
-        return "  ".repeat(level) + paragraphText(paragraph);
-      });
-      const text = lines.join("\n    ");
+      const text = shapeLines(shape)
+        .map((line) => "  ".repeat(line.level) + line.text)
+        .join("\n    ");
       return `${label}：${text.trim() ? text : "（空）"}`;
     }
     case "table": {
-      const rows = tableRows(element).map((cells, index) => `    ${index + 1} | ${cells.map(cellText).join(" | ")} |`);
+      const rows = tableTexts(shape).map((cells, index) => `    ${index + 1} | ${cells.join(" | ")} |`);
       return [`表格，${rows.length} 行`, ...rows].join("\n");
     }
     case "picture": {
@@ -65,40 +63,10 @@ function showShape({ file }: Deck, { part }: Slide, { kind, label, element }: Sh
       return `图片 ${label}${description ? `（${description}）` : ""}`;
     }
     case "chart": {
-      const id = attribute(descendants(element, "c:chart")[0], "r:id");
-      const target = file.relation(part, id)?.target;
-      return `图表${target && file.has(target) ? `：${chartText(file.xml(target).documentElement!)}` : ""}`;
+      const text = chartText(deck, slide, shape);
+      return `图表${text && `：${text}`}`;
     }
     default:
-      return `${label}（SmartArt 或嵌入对象）`;
+      return [`${label}（SmartArt 或嵌入对象）`, ...diagramTexts(deck, slide, shape)].join("\n    ");
   }
-}
-
-function paragraphText(paragraph: Element): string {
-  return childElements(paragraph)
-    .map((part) =>
-      isElement(part, "a:br")
-        ? "\n"
-        : isElement(part, "a:pPr")
-          ? ""
-          : descendants(part, "a:t")
-              .map((text) => text.textContent)
-              .join(""),
-    )
-    .join("");
-}
-
-function cellText(cell: Element): string {
-  if (attribute(cell, "hMerge") === "1" || attribute(cell, "vMerge") === "1") return "（已合并）";
-  return descendants(cell, "a:p").map(paragraphText).join(" / ").replaceAll("\n", " ");
-}
-
-/** Its series, with the values that it shows. */
-function chartText(chart: Element): string {
-  return chartSeries(chart)
-    .map(
-      ({ name, labels, values }) =>
-        `${name}（${values.map((value, index) => `${labels[index]} ${value}`).join("，")}）`,
-    )
-    .join("；");
 }

@@ -1,6 +1,7 @@
 // Whole slides of a deck: copying, moving and deleting them, with all that hangs on them.
 
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import { type Deck, notesShape, type Slide } from "@velmora/documents/slides/deck.ts";
 import {
   attribute,
   childElements,
@@ -13,7 +14,6 @@ import {
   setAttribute,
 } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
-import { type Deck, notesShape, type Slide } from "./deck.ts";
 
 /** Parts that belong to one slide. All others, such as layouts and pictures, several may share. */
 const OWN_PARTS = /^(chart|chartEx|package|diagram\w*|oleObject|themeOverride)$/;

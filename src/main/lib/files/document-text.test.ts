@@ -6,7 +6,7 @@ import { Document, HeadingLevel, LevelFormat, Packer, Paragraph, Table, TableCel
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { extractTextFromFile } from "./document-text.ts";
 import { decodeText } from "./plain-text.ts";
-import { oldWordOf, pdfOf } from "./test-documents.ts";
+import { oldFileOf, oldWordOf, pdfOf } from "./test-documents.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "documents-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -28,7 +28,7 @@ test("a table in a Word document has a line for each row", async () => {
   ].map((children) => new TableRow({ children }));
   const document = new Document({ sections: [{ children: [new Paragraph("合同"), new Table({ rows })] }] });
   expect((await extract("table.docx", await Packer.toBuffer(document))).trim()).toBe(
-    "合同\n\n条款\t金额\n第一条 付款\t8",
+    "合同\n\n条款\t金额\n第一条 / 付款\t8",
   );
 });
 
@@ -42,7 +42,7 @@ test("a Word document has the numbers that Word puts before its clauses", async 
       { children: [clause("付款"), new Paragraph("说明"), clause("A&B", { heading: HeadingLevel.HEADING_1 })] },
     ],
   });
-  expect(await extract("clauses.docx", await Packer.toBuffer(document))).toBe("第六条 付款\n\n说明\n\n第七条 A&B\n\n");
+  expect(await extract("clauses.docx", await Packer.toBuffer(document))).toBe("第六条 付款\n\n说明\n\n第七条 A&B");
 });
 
 /** 姓名,城市 as Excel saves it on a Chinese Windows. */
@@ -71,16 +71,17 @@ test("the pages of a scan give no text, and no failure, and one among others is 
 });
 
 test.each([
-  ["table.et", oldWordOf("x"), "暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
+  ["table.et", oldFileOf("Workbook"), "暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
   ["table.xls", oldWordOf("x"), "暂不支持提取 .xls 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
   ["invoices.ZIP", "PK\x03\x04", "这是压缩包：请先解压"],
   ["IMG_1.HEIC", Buffer.from("\0\0\0\x18ftypheic"), "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG"],
   ["empty.rtf", "{\\rtf1}", "RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试"],
   ["new.docx", "", "文件是空的（0 字节），还没有任何内容"],
-  ["locked.xlsx", oldWordOf("x"), /有打开密码/],
+  ["locked.xlsx", oldFileOf("EncryptedPackage"), /有打开密码/],
+  ["old.docx", oldFileOf("Workbook"), /旧版格式/],
   ["damaged.docx", "PK nothing", /./],
   ["damaged.pdf", "%PDF nothing", /./],
-  ["damaged.doc", "nothing", /./],
+  ["damaged.doc", "no\0thing", /已损坏/],
 ])("%s fails with a reason", async (name, content, reason) => {
   await expect(extract(name, content)).rejects.toThrow(reason);
 });

@@ -63,8 +63,12 @@ export const slidesOf = (text: string) =>
     "_rels/.rels": relations(["officeDocument", "ppt/presentation.xml"]),
     "ppt/presentation.xml": `<p:presentation ${SLIDE}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst></p:presentation>`,
     "ppt/_rels/presentation.xml.rels": relations(["slide", "slides/slide1.xml"]),
-    "ppt/slides/slide1.xml": `<p:sld ${SLIDE}><p:cSld><p:spTree><p:sp><p:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp></p:spTree></p:cSld></p:sld>`,
+    "ppt/slides/slide1.xml": slideOf(`<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`),
   });
+
+/** With one shape that holds these paragraphs. */
+export const slideOf = (paragraphs: string) =>
+  `<p:sld ${SLIDE}><p:cSld><p:spTree><p:sp><p:txBody>${paragraphs}</p:txBody></p:sp></p:spTree></p:cSld></p:sld>`;
 
 const OPEN = "urn:oasis:names:tc:opendocument:xmlns";
 const OPEN_BODIES = {
@@ -81,6 +85,13 @@ export const openDocumentOf = (kind: keyof typeof OPEN_BODIES, text: string) =>
     "META-INF/manifest.xml": `<manifest:manifest xmlns:manifest="${OPEN}:manifest:1.0"><manifest:file-entry manifest:full-path="/" manifest:media-type="application/vnd.oasis.opendocument.${kind}"/></manifest:manifest>`,
     "content.xml": `<office:document-content xmlns:office="${OPEN}:office:1.0" xmlns:text="${OPEN}:text:1.0" xmlns:table="${OPEN}:table:1.0" xmlns:draw="${OPEN}:drawing:1.0"><office:body><office:${kind}>${OPEN_BODIES[kind](`<text:p>${text}</text:p>`)}</office:${kind}></office:body></office:document-content>`,
   });
+
+/** Of another program of that time, or a newer file with a password: only the name of its content counts. */
+export function oldFileOf(stream: string): Buffer {
+  const file = utils.cfb_new();
+  utils.cfb_add(file, stream, Buffer.alloc(8));
+  return write(file, { type: "buffer" }) as Buffer;
+}
 
 /** Word 97, which old WPS texts are, too: the text, and a table with its only piece. */
 export function oldWordOf(text: string): Buffer {

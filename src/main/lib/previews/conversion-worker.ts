@@ -1,5 +1,6 @@
 // The thread that converts a document. The core ends it after its answer.
-import { basename } from "node:path";
+import { readFile } from "node:fs/promises";
+import { basename, extname } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type OfficeContent, textContent } from "./office-html.ts";
@@ -24,18 +25,14 @@ async function convert({ path, kind, asText }: ConversionJob): Promise<Converted
   using document = await OfficePackage.open(path);
   if (kind === "word") {
     await document.checkUnpackedSize();
-    const { default: mammoth } = await import("mammoth");
-    const { openWord } = await import("../files/word-document.ts");
-    // Without the styles in the document, which could choose the HTML elements.
-    const options = { includeEmbeddedStyleMap: false, styleMap: ["p[style-name='Title'] => h1.title:fresh"] };
-    const { value: html } = await mammoth.convertToHtml(await openWord(path), options);
-    return { html, text: "" };
+    const { convertWord } = await import("./word.ts");
+    return { html: await convertWord(await readFile(path)), text: "" };
   }
-  if (!asText)
-    return await (kind === "spreadsheet" ? convertSpreadsheet : convertPresentation)(document, basename(path));
+  if (kind === "spreadsheet" && !asText) return await convertSpreadsheet(document, basename(path));
   await document.checkUnpackedSize();
-  const { extractTextFromFile } = await import("../files/document-text.ts");
-  return textContent(kind, basename(path), await extractTextFromFile(path));
+  if (!asText) return convertPresentation(await readFile(path), basename(path));
+  const { documentText } = await import("@velmora/documents/text.ts");
+  return textContent(kind, basename(path), (await documentText(await readFile(path), extname(path))) ?? "");
 }
 
 try {

@@ -3,7 +3,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Document, Packer, Paragraph } from "docx";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { packedZipOf, slidesOf, spreadsheetOf, wordOf, workbookParts, zipOf } from "../files/test-documents.ts";
+import {
+  packedZipOf,
+  slideOf,
+  slidesOf,
+  spreadsheetOf,
+  wordOf,
+  workbookParts,
+  zipOf,
+} from "../files/test-documents.ts";
 import { convertDocxToHtml, convertOfficeToHtml } from "./convert-document.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -86,9 +94,8 @@ test("slides come in the presentation's order, or by their numbers", async () =>
     '幻灯片 1</div><h3>开场</h3><div class="office-empty">这页没有更多可提取文本</div>',
   );
   const slides = {
-    "ppt/slides/slide10.xml":
-      "<s><a:p><a:t>十</a:t></a:p><a:p/><a:p><a:t> 点 </a:t></a:p><a:p><a:fld type='slidenum'><a:t>2</a:t></a:fld></a:p></s>",
-    "ppt/slides/slide9.xml": "<s/>",
+    "ppt/slides/slide10.xml": slideOf("<a:p><a:r><a:t>十</a:t></a:r></a:p><a:p/><a:p><a:r><a:t> 点 </a:t></a:r></a:p>"),
+    "ppt/slides/slide9.xml": slideOf(""),
   };
   const { html, text } = (await convertOfficeToHtml(put("b.pptx", zipOf(slides))))!;
   expect(text).toBe("幻灯片 1\n幻灯片 2\n十\n点");

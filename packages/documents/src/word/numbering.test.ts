@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatNumber } from "./word-numbers.ts";
+import { formatNumber } from "./numbering.ts";
 
 test.each([
   [3, "chineseCounting", "三"],

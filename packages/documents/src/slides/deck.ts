@@ -1,8 +1,7 @@
 // An existing deck: its slides in order, and on each the shapes that people see, with numbers.
 
-import { OfficeFile } from "@velmora/documents/office-file.ts";
-import { attribute, child, childElements, descendants, type Element, isElement } from "@velmora/documents/xml.ts";
-import type { Series } from "../shared/chart-data.ts";
+import { OfficeFile, type OfficeUse } from "../office-file.ts";
+import { attribute, child, childElements, descendants, type Element, isElement } from "../xml.ts";
 
 export interface Deck {
   file: OfficeFile;
@@ -24,6 +23,13 @@ export interface Shape {
   element: Element;
 }
 
+/** A row of figures in a chart. */
+interface Series {
+  name: string;
+  labels: string[];
+  values: number[];
+}
+
 const ROLES: Partial<Record<string, string>> = {
   title: "标题",
   ctrTitle: "标题",
@@ -34,18 +40,26 @@ const ROLES: Partial<Record<string, string>> = {
   sldNum: "页码",
 };
 
-export function openDeck(bytes: Uint8Array): Deck {
-  const file = new OfficeFile(bytes, "pptx");
+export function openDeck(bytes: Uint8Array, use?: OfficeUse): Deck {
+  const file = new OfficeFile(bytes, "pptx", use);
   const relations = file.relations(file.main);
-  const list = child(file.xml(file.main).documentElement, "p:sldIdLst");
+  const list = file.has(file.main) ? child(file.xml(file.main).documentElement, "p:sldIdLst") : undefined;
   const slides = childElements(list, "p:sldId").flatMap((entry): Slide[] => {
     const part = relations.find(({ id }) => id === attribute(entry, "r:id"))?.target;
-    if (!part || !file.has(part)) return [];
-    const tree = child(file.xml(part).documentElement, "p:cSld", "p:spTree");
-    return [{ part, entry, shapes: listShapes(tree) }];
+    return part && file.has(part) ? [{ part, entry, shapes: shapesOf(file, part) }] : [];
   });
-  return { file, slides };
+  return { file, slides: slides.length > 0 || use === undefined ? slides : slidesByName(file) };
 }
+
+/** Of a damaged file, whose list is gone. */
+function slidesByName(file: OfficeFile): Slide[] {
+  const numberOf = (part: string) => Number(/\d+/.exec(part)![0]);
+  const parts = file.list(/^ppt\/slides\/slide\d+\.xml$/).sort((one, other) => numberOf(one) - numberOf(other));
+  return parts.map((part) => ({ part, entry: file.xml(part).documentElement!, shapes: shapesOf(file, part) }));
+}
+
+const shapesOf = (file: OfficeFile, part: string) =>
+  listShapes(child(file.xml(part).documentElement, "p:cSld", "p:spTree"));
 
 /** Shapes in groups count like the others. */
 function listShapes(parent: Element | undefined): Shape[] {

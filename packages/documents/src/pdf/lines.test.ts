@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { layOutPage, type TextPiece } from "./pdf-lines.ts";
+import { layOutPage, type TextPiece } from "./lines.ts";
 
 const SIZE = 10;
 

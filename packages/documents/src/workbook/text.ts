@@ -2,8 +2,14 @@
 // they are empty.
 import type { OfficeContentNode } from "officeparser";
 
-export function writeSheets(sheets: readonly OfficeContentNode[]): string {
-  return sheets.map(writeSheet).join("\n\n");
+export async function workbookText(bytes: Uint8Array): Promise<string> {
+  const { OfficeParser } = await import("officeparser");
+  // Switched off, because documents may contain pictures from the network.
+  const { content } = await OfficeParser.parseOffice(Buffer.from(bytes), { allowRemoteAssets: false });
+  return content
+    .filter(({ type }) => type === "sheet")
+    .map(writeSheet)
+    .join("\n\n");
 }
 
 function writeSheet({ metadata, children = [] }: OfficeContentNode): string {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { openPdf } from "./pdf-text.ts";
-import { pdfOf } from "./test-documents.ts";
+import { pdfOf } from "../../../../src/main/lib/files/test-documents.ts";
+import { openPdf } from "./text.ts";
 
 vi.mock("node:path", async (original) => ({ ...(await original<object>()), sep: "\\" }));
 

@@ -1,0 +1,25 @@
+// Files in Microsoft's older container: what Office wrote until 2003, and newer files with a password.
+import { Problem } from "./problem.ts";
+
+const CONTAINER = [0xd0, 0xcf, 0x11, 0xe0];
+
+export function isOldFile(bytes: Uint8Array): boolean {
+  return CONTAINER.every((byte, index) => bytes[index] === byte);
+}
+
+/** By the names of what is in it. */
+export function hasStream(bytes: Uint8Array, name: string): boolean {
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).includes(Buffer.from(name, "utf16le"));
+}
+
+/** Newer files are put into such a container as a whole when they get a password. */
+export const isLocked = (bytes: Uint8Array) => isOldFile(bytes) && hasStream(bytes, "EncryptedPackage");
+
+/** `extension` is the newer format that can be read in its place. */
+export function oldFileProblem(bytes: Uint8Array, extension: string): Problem {
+  return new Problem(
+    isLocked(bytes)
+      ? `文件有打开密码。请用户在 Office 里去掉密码，另存为 .${extension} 后重试。`
+      : `这是旧版格式的文件。请用户在 Office 里另存为 .${extension} 后重试。`,
+  );
+}

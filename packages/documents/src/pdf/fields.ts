@@ -1,0 +1,95 @@
+// What people have written into a PDF: the fields of forms, ticks, words typed onto the page, and comments.
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { TextPiece } from "./lines.ts";
+
+/** Of the library's record, which has no type. The sides are left, bottom, right and top. */
+interface Annotation {
+  subtype: string;
+  rect: [number, number, number, number];
+  hidden?: boolean;
+  textContent?: string[];
+  contentsObj?: { str: string };
+  titleObj?: { str: string };
+  fieldType?: string;
+  fieldValue?: string | string[];
+  checkBox?: boolean;
+  radioButton?: boolean;
+  buttonValue?: string;
+  exportValue?: string;
+  options?: { exportValue: string; displayValue: string }[];
+}
+
+const LARGEST_LETTERS = 12;
+
+/** Comments stand beside the text. All else is put among the pieces where people see it. */
+export async function addFields(
+  page: PDFPageProxy,
+  pieces: readonly TextPiece[],
+): Promise<{ pieces: TextPiece[]; comments: string[] }> {
+  const all = [...pieces];
+  const comments: string[] = [];
+  for (const annotation of (await page.getAnnotations()) as Annotation[]) {
+    const { subtype, rect, hidden, contentsObj, titleObj } = annotation;
+    if (hidden || subtype === "Link" || subtype === "Popup") continue;
+    const lines =
+      subtype === "Widget" ? fieldLines(annotation) : subtype === "FreeText" ? typedLines(annotation) : undefined;
+    if (lines) {
+      const size = Math.min((rect[3] - rect[1]) / lines.length, LARGEST_LETTERS);
+      for (const [index, str] of lines.entries()) {
+        const y = rect[1] + (rect[3] - rect[1] + size * (lines.length - 2 * index - 1.6)) / 2;
+        place(all, {
+          str,
+          width: Math.min(rect[2] - rect[0], str.length * size),
+          transform: [size, 0, 0, size, rect[0], y],
+        });
+      }
+    } else if (contentsObj?.str.trim())
+      comments.push(
+        `批注${titleObj?.str ? `（${titleObj.str}）` : ""}：${contentsObj.str.trim().replace(/\s*[\r\n]+\s*/g, " / ")}`,
+      );
+  }
+  return { pieces: all, comments };
+}
+
+function fieldLines(field: Annotation): string[] {
+  const { fieldType, fieldValue = "", checkBox, radioButton, exportValue, buttonValue, options = [] } = field;
+  if (checkBox || radioButton) {
+    const isOn = fieldValue !== "" && fieldValue !== "Off" && fieldValue === (radioButton ? buttonValue : exportValue);
+    return [isOn ? "☑" : "☐"];
+  }
+  if (fieldType === "Tx") return typedLines(field);
+  const values = fieldType === "Ch" ? [fieldValue].flat() : [];
+  return values
+    .map((value) => options.find((option) => option.exportValue === value)?.displayValue ?? value)
+    .filter(Boolean);
+}
+
+/** As the page shows them, or as they are stored if no program has drawn them yet. */
+function typedLines({ textContent, fieldValue, contentsObj }: Annotation): string[] {
+  const stored = typeof fieldValue === "string" && fieldValue ? fieldValue : (contentsObj?.str ?? "");
+  return (textContent ?? stored.split(/\r\n?|\n/)).filter((line) => line.trim());
+}
+
+/** Behind what stands left of it, or else behind what stands above it: pieces come in the order of reading. */
+function place(pieces: TextPiece[], piece: TextPiece): void {
+  const [, , , size = 0, left = 0, y = 0] = piece.transform;
+  const isInLine = ({ transform: [, , , , , other = 0] }: TextPiece) => Math.abs(other - y) < size * 0.6;
+  const best = (fits: (other: TextPiece) => boolean, distance: (other: TextPiece) => number) =>
+    pieces.reduce((found, other, index) => {
+      if (!other.str.trim() || !fits(other)) return found;
+      return found < 0 || distance(other) <= distance(pieces[found]!) ? index : found;
+    }, -1);
+  const before = best(
+    (other) => isInLine(other) && other.transform[4]! < left,
+    (other) => left - other.transform[4]!,
+  );
+  const behind = best(
+    (other) => isInLine(other) && other.transform[4]! >= left,
+    (other) => other.transform[4]! - left,
+  );
+  const above = best(
+    (other) => other.transform[5]! > y,
+    (other) => other.transform[5]! - y,
+  );
+  pieces.splice(before >= 0 ? before + 1 : behind >= 0 ? behind : above + 1, 0, piece);
+}

@@ -1,0 +1,116 @@
+// What a Word document says: the words of each paragraph with all that stands between them, and tables with every cell in its
+// column.
+import { attribute, child, childElements, type Element, isElement, type Node } from "../xml.ts";
+import { headingLevel, listBlocks, paragraphStyle, tableRows, type WordDocument } from "./document.ts";
+import { formulaText } from "./formula.ts";
+import { listMarks } from "./marks.ts";
+import { gridOf, SAME_AS_ABOVE } from "./merged-cells.ts";
+import { readNumbers } from "./numbering.ts";
+import { signText } from "./signs.ts";
+
+/** Texts that are no part of the body, by the kind of their part. */
+const SIDE_TEXTS: [kind: string, label: string][] = [
+  ["header", "页眉"],
+  ["footer", "页脚"],
+  ["footnotes", "脚注"],
+  ["endnotes", "尾注"],
+  ["comments", "批注"],
+];
+
+/** Deleted while changes were tracked, and looks. */
+const SILENT = new Set(["del", "moveFrom", "pPr", "rPr", "tblPr", "sdtPr", "sdtEndPr", "instrText", "delText"]);
+
+export interface ShownParagraph {
+  /** As Word counts by itself: "第三条", or "-" for a point of a list. */
+  number?: string;
+  /** 0 for a title, 1 to 9 for headings. */
+  level?: number;
+  text: string;
+}
+
+/** Wants each block once, in order: numbers are counted. */
+export function createReader(document: WordDocument) {
+  const { file, findStyle } = document;
+  const numberOf = readNumbers(file, findStyle);
+  const marks = listMarks(document);
+
+  const paragraph = (element: Element): ShownParagraph => ({
+    number: numberOf(element, paragraphStyle(document, element)),
+    level: headingLevel(document, element),
+    text: textOf(element).trim(),
+  });
+
+  /** What a cell covers beside it is empty. */
+  const table = (element: Element): string[][] =>
+    tableRows(element).map((row) =>
+      gridOf(row).map(({ cell, isAbove }) => (isAbove ? SAME_AS_ABOVE : cell ? inOneLine(cell) : "")),
+    );
+
+  /** What a cell, a text box or a note says. */
+  function inOneLine(holder: Element): string {
+    return listBlocks(holder)
+      .flatMap((block) => (isElement(block, "w:tbl") ? table(block).map((row) => row.join(" | ")) : [numbered(block)]))
+      .flatMap((text) => text.split("\n"))
+      .map((text) => text.trim())
+      .filter(Boolean)
+      .join(" / ");
+  }
+
+  function numbered(element: Element): string {
+    const { number, text } = paragraph(element);
+    return [number, text].filter(Boolean).join(" ");
+  }
+
+  const textOf = (node: Node | undefined): string => childElements(node).map(partText).join("");
+
+  function partText(part: Element): string {
+    const known = marks.get(part) ?? signText(part);
+    if (known !== undefined) return known;
+    if (isElement(part, `w:${part.localName}`)) return wordText(part, part.localName!);
+    if (isElement(part, "mc:AlternateContent")) return textOf(child(part, "mc:Choice") ?? child(part, "mc:Fallback"));
+    if (isElement(part, "a:blip") || isElement(part, "v:imagedata")) return "[图片]";
+    if (isElement(part, "c:chart")) return "[图表]";
+    return isElement(part, "m:oMath") ? `[公式：${formulaText(part)}]` : textOf(part);
+  }
+
+  function wordText(part: Element, name: string): string {
+    if (SILENT.has(name)) return "";
+    if (name === "tab") return "\t";
+    if (name === "br" || name === "cr") return attribute(part, "w:type") === "page" ? "" : "\n";
+    return name === "txbxContent" ? `[文本框：${inOneLine(part)}]` : textOf(part);
+  }
+
+  /** Heads and feet of pages, notes and comments, each in a line. */
+  function sideTexts(): string[] {
+    const found = SIDE_TEXTS.flatMap(([kind, label]) =>
+      file
+        .relations(file.main)
+        .filter((relation) => relation.kind === kind && file.has(relation.target))
+        .flatMap(({ target }) => sideText(file.xml(target).documentElement!, kind, label)),
+    );
+    // Sections often have the same ones.
+    return [...new Set(found)];
+  }
+
+  function sideText(root: Element, kind: string, label: string): string[] {
+    if (kind === "header" || kind === "footer") {
+      const text = inOneLine(root);
+      return text ? [`${label}：${text}`] : [];
+    }
+    const notes = childElements(root).map((note) => [attribute(note, "w:id"), note] as const);
+    const byId = new Map(notes);
+    const listed =
+      kind === "comments"
+        ? notes.map(([id, note]) => [`${label}${id}`, note] as const)
+        : Array.from(marks, ([node, mark]) => [mark.slice(1, -1), byId.get(attribute(node, "w:id"))] as const).filter(
+            ([name]) => name.startsWith(label),
+          );
+    return listed.flatMap(([name, note]) => {
+      const text = note && inOneLine(note);
+      const author = attribute(note, "w:author");
+      return text ? [`${name}${author ? `（${author}）` : ""}：${text}`] : [];
+    });
+  }
+
+  return { paragraph, table, sideTexts };
+}

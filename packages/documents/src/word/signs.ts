@@ -1,0 +1,61 @@
+// Elements of a line that people read as a sign or a word, although no text stands in them: ticks of forms, signs of symbol
+// fonts, and what somebody has chosen from a list.
+import { codePoint } from "dingbat-to-unicode";
+import { attribute, child, childElements, closest, type Element, isElement } from "../xml.ts";
+
+/** Signs that few fonts have, and what everybody knows in their place. */
+const COMMON = new Map(
+  Object.entries({ "☑": "🗹", "☐": "🞎🞏❑❒□🗆🗌⬜", "☒": "🗷⮽⌧", "✓": "🗸", "✗": "🗶🗴" }).flatMap(([sign, rare]) =>
+    Array.from(rare, (other) => [other, sign]),
+  ),
+);
+
+/** Undefined for all elements whose text is their content. */
+export function signText(part: Element): string | undefined {
+  if (isElement(part, "w:t")) return withSymbols(part);
+  if (isElement(part, "w:sym"))
+    return symbol(attribute(part, "w:font"), Number.parseInt(attribute(part, "w:char") ?? "", 16)) ?? "";
+  if (isElement(part, "w:noBreakHyphen")) return "-";
+  // How a character is said, above it.
+  if (isElement(part, "w:rt")) return "";
+  if (isElement(part, "w:sdt")) {
+    const box = child(part, "w:sdtPr", "w14:checkbox");
+    // Around a whole paragraph or cell, the sign in it is read as it is.
+    const isInLine = childElements(child(part, "w:sdtContent")).every((content) => isElement(content, "w:r"));
+    return box && isInLine ? tick(child(box, "w14:checked")) : undefined;
+  }
+  return isElement(part, "w:fldChar") ? fieldText(child(part, "w:ffData")) : undefined;
+}
+
+/** Of forms as Word made them until 2003. Texts that were typed into them stand behind the field. */
+function fieldText(field: Element | undefined): string | undefined {
+  const box = child(field, "w:checkBox");
+  if (box) return tick(child(box, "w:checked") ?? child(box, "w:default") ?? undefined);
+  const list = child(field, "w:ddList");
+  const chosen = Number(
+    attribute(child(list, "w:result"), "w:val") ?? attribute(child(list, "w:default"), "w:val") ?? 0,
+  );
+  return list && attribute(childElements(list, "w:listEntry")[chosen], "w:val");
+}
+
+/** An element that says nothing more says yes. */
+function tick(mark: Element | undefined): string {
+  const value = attribute(mark, "w14:val") ?? attribute(mark, "w:val") ?? "1";
+  return mark && /^(1|true|on)$/.test(value) ? "☑" : "☐";
+}
+
+function withSymbols(text: Element): string {
+  const { textContent } = text;
+  const fonts = child(closest(text, "w:r"), "w:rPr", "w:rFonts");
+  const font = attribute(fonts, "w:ascii") ?? attribute(fonts, "w:hAnsi");
+  // Word moves the signs of such fonts out of the way of letters.
+  return (textContent ?? "").replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => {
+    const code = sign.charCodeAt(0);
+    return symbol(font ?? (code > 0xff ? "Symbol" : undefined), code) ?? sign;
+  });
+}
+
+function symbol(font: string | undefined, code: number): string | undefined {
+  const sign = font && codePoint(font, code >= 0xf000 ? code - 0xf000 : code)?.string;
+  return sign ? (COMMON.get(sign) ?? sign) : undefined;
+}

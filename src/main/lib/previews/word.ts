@@ -1,0 +1,85 @@
+// Shows a Word document as HTML. The library for this knows lists, looks and pictures. What it would leave out, such as the
+// numbers of clauses, is put into the document as text before.
+import { openDocument, paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
+import { formulaText } from "@velmora/documents/word/formula.ts";
+import { readNumbers } from "@velmora/documents/word/numbering.ts";
+import { createReader } from "@velmora/documents/word/reader.ts";
+import { signText } from "@velmora/documents/word/signs.ts";
+import {
+  child,
+  childElements,
+  closest,
+  create,
+  descendants,
+  type Element,
+  insert,
+  insertAfter,
+  isElement,
+  remove,
+} from "@velmora/documents/xml.ts";
+import mammoth from "mammoth";
+
+/** Without the styles in the document, which could choose the HTML elements. */
+const LOOK = { includeEmbeddedStyleMap: false, styleMap: ["p[style-name='Title'] => h1.title:fresh"] };
+
+export async function convertWord(bytes: Uint8Array): Promise<string> {
+  const document = openDocument(bytes, "show");
+  const { file } = document;
+  // Before anything changes.
+  const asides = createReader(document)
+    .sideTexts()
+    .filter((text) => !/^(脚注|尾注)/.test(text));
+  writeNumbers(document);
+  writeSigns(document);
+  const body = child(file.xml(file.main).documentElement, "w:body")!;
+  for (const text of asides) insert(body, create(body, "w:p", {}, run(body, text)));
+  // The library's own way into a file.
+  const parts = {
+    exists: (part: string) => file.has(part),
+    read: async (part: string, encoding?: string) => {
+      const content = Buffer.from(file.current(part));
+      return encoding ? content.toString(encoding === "base64" ? "base64" : "utf8") : content;
+    },
+  };
+  return (await mammoth.convertToHtml({ file: parts } as unknown as { path: string }, LOOK)).value;
+}
+
+const run = (near: Element, text: string) =>
+  create(near, "w:r", {}, create(near, "w:t", { "xml:space": "preserve" }, text));
+
+/** A number goes behind the paragraph's properties, where its text begins. The library makes the points of lists itself. */
+function writeNumbers(document: WordDocument): void {
+  const numberOf = readNumbers(document.file, document.findStyle);
+  for (const paragraph of descendants(document.file.xml(document.file.main), "w:p")) {
+    // Texts that stand beside the body, each with a copy for old programs.
+    if (closest(paragraph, "mc:AlternateContent")) continue;
+    const number = numberOf(paragraph, paragraphStyle(document, paragraph));
+    const look = child(paragraph, "w:pPr");
+    if (!number || number === "-") continue;
+    if (look) insertAfter(run(paragraph, `${number} `), look);
+    else insert(paragraph, run(paragraph, `${number} `), paragraph.firstChild);
+  }
+}
+
+function writeSigns({ file }: WordDocument): void {
+  const body = file.xml(file.main).documentElement!;
+  for (const node of descendants(body, "w:ruby")) replace(node, childElements(child(node, "w:rubyBase"), "w:r"));
+  // Fields that Word wrote in the short form, and formulas on a line of their own.
+  for (const name of ["w:fldSimple", "m:oMathPara"] as const)
+    for (const node of descendants(body, name)) replace(node, childElements(node));
+  for (const node of Array.from(body.getElementsByTagName("*"))) {
+    const text = isElement(node, "m:oMath") ? formulaText(node) : signText(node);
+    const { parentNode: parent } = node;
+    if (text === undefined || !parent) continue;
+    if (isElement(node, "w:t")) node.textContent = text;
+    else if (isElement(node, "w:fldChar")) insert(parent, create(node, "w:t", {}, text), node);
+    else replace(node, [closest(node, "w:r") ? create(node, "w:t", {}, text) : run(node, text)]);
+  }
+  // Its tick is a text now.
+  for (const node of descendants(body, "w:instrText")) if (/FORMCHECKBOX/.test(node.textContent ?? "")) remove(node);
+}
+
+function replace(node: Element, others: readonly Element[]): void {
+  for (const other of others) insert(node.parentNode!, other, node);
+  remove(node);
+}
