@@ -119,6 +119,11 @@ export interface AgentSessionMeta {
   delegationDepth?: number;
   delegationModelFallbackNote?: string;
   delegationStatus?: DelegationStatus;
+  /**
+   * The parent's tool call that has told it of the delegation's end; empty as long as none has. Absent for steps of
+   * workflows, and for delegations from before this was noted.
+   */
+  endToldBy?: string;
   sourceMentionMessageUuid?: string;
   /** The scheduled task that created the session. */
   sourceAutomationId?: string;

@@ -1,4 +1,5 @@
 // The tools and mentions on the real agent services, with a scripted adapter.
+import { randomUUID } from "node:crypto";
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -39,14 +40,21 @@ const hire = (name: string, more: object = {}) =>
 
 interface CallOptions extends Partial<CollaborationToolContext> {
   id?: string;
+  isHeard?: boolean;
   signal?: AbortSignal;
 }
 
+/** With `isHeard`, the result reaches the conversation of the parent. */
 // biome-ignore lint/suspicious/noExplicitAny: the model gets JSON
-async function call(name: string, args: object = {}, { id = "", signal, ...run }: CallOptions = {}): Promise<any> {
+async function call(name: string, args: object = {}, options: CallOptions = {}): Promise<any> {
+  const { id = randomUUID(), signal, isHeard = false, ...run } = options;
   const context = { sessionId: parent, delegations, channelId: "c1", modelId: "m1", workspaceId: WORKSPACE.id, ...run };
   const tool = buildPiCollaborationTools(context).find((each) => each.name === `mcp__collaboration__${name}`)!;
-  return (await tool.execute(id, { ...args }, signal)).details;
+  const { details } = await tool.execute(id, { ...args }, signal);
+  const content = [{ type: "tool_result", tool_use_id: id, content: "" } as const];
+  const heard: SDKMessage = { type: "user", uuid: randomUUID(), message: { content }, parent_tool_use_id: null };
+  if (isHeard) world.sessions.appendSDKMessages(parent, [heard]);
+  return details;
 }
 
 /** Returns when the child's run has begun. */
@@ -75,9 +83,11 @@ describe("starting", () => {
     expect(started).toMatchObject({ createdCount: 2, failures: [{ index: 2, error: "task 不能为空" }, { index: 3 }] });
     // Quick children have ended by then, and are told all the same.
     await expect.poll(() => children().map(({ delegationStatus }) => delegationStatus)).not.toContain("running");
-    const waited = await call("wait_for_delegations");
+    const waited = await call("wait_for_delegations", {}, { isHeard: true });
     expect(waited).toMatchObject({
-      status: "completed",
+      status: "ended",
+      completedCount: 1,
+      unfinishedCount: 1,
       delegations: [
         { status: "completed", resultSummary: "答案", error: null, thinkingLevel: "low" },
         { status: "failed", resultSummary: null, error: expect.stringContaining("模型出错") },
@@ -195,6 +205,38 @@ describe("waiting and steering", () => {
       { status: "completed", resultSummary: "done", thinkingLevel: "max" },
     ]);
     expect(world.adapter.queries).toMatchObject([{ durableResume: true, resumeInstruction: "接着做" }]);
+  });
+
+  test("a parent is told each end once, also after a crash, and again if a pause or a stop came in between", async () => {
+    play(reply("甲"), reply("乙"), reply("丙"), workUntilStopped());
+    const ids = [];
+    for (const task of ["甲", "乙", "丙", "丁"]) ids.push(await delegate(task));
+    const told = async (run?: CallOptions) =>
+      // biome-ignore lint/suspicious/noExplicitAny: the model gets JSON
+      (await call("wait_for_delegations", { timeoutSeconds: 0 }, run)).delegations.map((one: any) => one.resultSummary);
+    await until(() => children().filter(({ delegationStatus }) => delegationStatus === "completed").length === 3);
+    const isHeard = true;
+    await call("get_delegation_results", { delegationIds: [ids[0]] }, { isHeard });
+    expect(await told()).toEqual(["乙", "丙", null]);
+    expect(await told({ isHeard })).toEqual(["乙", "丙", null]);
+    expect(await told({ isHeard })).toEqual([null]);
+
+    // Steps of workflows and helpers from before this was noted aren't brought.
+    const links = { parentSessionId: parent, delegationStatus: "completed" } as const;
+    world.newSession({ initial: { ...links, sourceDelegationId: "old" } });
+    play(reply("乙二"));
+    await call("continue_delegation", { delegationId: ids[1], message: "再查" });
+    await world.agent.pauseAgent(parent);
+    open(world.root);
+    world.sessions.markRunningDelegationsAsInterrupted();
+    expect(await call("wait_for_delegations", {}, { isHeard })).toMatchObject({
+      status: "ended",
+      delegations: [
+        { delegationId: ids[1], status: "completed" },
+        { delegationId: ids[3], status: "interrupted", note: expect.stringContaining("continue_delegation") },
+      ],
+    });
+    expect(await told()).toEqual([]);
   });
 
   test("a wait ends when a child asks; the parent may answer, but allows only explicitly, and never while it plans", async () => {

@@ -16,6 +16,7 @@ import { waitForDelegations } from "./delegation-waits.ts";
 import { buildManagementTools } from "./management-tools.ts";
 import { assertCanCreateDelegation, type DelegationRequest, startDelegation } from "./start-delegation.ts";
 import { continueDelegation, setDelegationThinkingLevel, stopDelegation } from "./steer-delegation.ts";
+import { noteToldEnds } from "./told-ends.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
 
 const collaborationTool = jsonToolFamily("mcp__collaboration__");
@@ -38,10 +39,37 @@ export function buildPiCollaborationTools(context: CollaborationToolContext): Cu
   return [
     ...buildChoiceTools(context),
     ...buildManagementTools(context),
-    ...buildStartTools(context),
-    ...buildFollowingTools(context),
-    ...buildSteeringTools(context),
+    ...[...buildStartTools(context), ...buildFollowingTools(context), ...buildSteeringTools(context)].map((tool) =>
+      tool.name === OVERVIEW ? tool : { ...tool, execute: telling(context, tool.execute) },
+    ),
   ];
+}
+
+/** The only one of these tools that doesn't tell what has come out of the delegations. */
+const OVERVIEW = "mcp__collaboration__list_delegations";
+
+interface ToldDelegations {
+  delegation?: { delegationId: string };
+  delegations?: { delegationId: string }[];
+  results?: ToldDelegations[];
+}
+
+const toldIn = ({ delegation, delegations = [], results = [] }: ToldDelegations): { delegationId: string }[] => [
+  ...(delegation ? [delegation] : []),
+  ...delegations,
+  ...results.flatMap(toldIn),
+];
+
+/** Notes which ends the call has told. */
+function telling(
+  context: CollaborationToolContext,
+  execute: CustomToolDefinition["execute"],
+): CustomToolDefinition["execute"] {
+  return async (id, ...call) => {
+    const result = await execute(id, ...call);
+    await noteToldEnds(context, id, toldIn(result.details as ToldDelegations));
+    return result;
+  };
 }
 
 function buildChoiceTools(context: CollaborationToolContext): CustomToolDefinition[] {
@@ -163,7 +191,7 @@ function buildFollowingTools(context: CollaborationToolContext): CustomToolDefin
       name: "wait_for_delegations",
       label: "等待子会话完成",
       description:
-        '父会话收敛子会话结果的关口。只要本轮的回复、决策或交付依赖委派出去的工作，就必须在回复之前调用它，不能因为委派工具已经返回就声称完成。需要全部结果时传入所有 id 并使用 mode "all"；"any" 只用于提前取得部分结果。返回 "timeout" 或仍有子会话在运行时，要如实说明工作尚未收敛。子会话停下来提问或请求权限时立即返回 "question"，附上问题和回答的办法。',
+        '父会话收敛子会话结果的关口。只要本轮的回复、决策或交付依赖委派出去的工作，就必须在回复之前调用它，不能因为委派工具已经返回就声称完成。需要全部结果时传入所有 id 并使用 mode "all"；"any" 只用于提前取得部分结果。返回 "ended" 表示都已结束，但有的失败、被停止或中断了；返回 "timeout" 或仍有子会话在运行时，工作尚未收敛。这两种情况都要如实说明。子会话停下来提问或请求权限时立即返回 "question"，附上问题和回答的办法。',
       parameters: {
         delegationIds: Type.Optional(
           textList("要等待的 delegationId；不传则等待所有运行中的子会话，并带回上次询问之后结束的"),

@@ -37,23 +37,21 @@ function getPersistedDelegationSession(
   return matches.find((session) => session.parentSessionId === sessionId) ?? unlinked;
 }
 
-/** The ends that a parent has been told with their results. A child that is continued has another end. */
-const toldEnds = new WeakSet<DelegationRecord["completion"]>();
+const GO_ON = "用 continue_delegation 让它在原来的会话里接着做，不要重新委派";
+const NOTES: { [Status in DelegationStatus]?: string } = {
+  cancelled: `在完成之前被停止了，resultSummary 不是结论。如果不是你停止的，就是用户：用户之后要你继续，就${GO_ON}；没有要你继续，就如实说明这部分没有完成。`,
+  interrupted: `在完成之前因为暂停或程序退出而中断了，resultSummary 不是结论。还需要它的结果，就${GO_ON}。`,
+};
+const STOPPED_STEP = "这是工作流的一个步骤，在完成之前停下了。它只能随整个工作流继续，不要自行重做。";
 
-/** True for a child that runs, or has ended without the parent knowing what came out of it. */
-export const isAwaited = ({ status, completion }: DelegationRecord) =>
-  status === "running" || !toldEnds.has(completion);
+/** A step belongs to its workflow, which alone can go on with it. */
+export const isWorkflowStep = (child: AgentSessionMeta | undefined) =>
+  child?.sourceDelegationId?.includes("/") === true;
 
-/** The summary for a parent that wants the result. */
-export function tellDelegation(parent: Parent, record: DelegationRecord) {
-  if (record.status !== "running") toldEnds.add(record.completion);
-  return getDelegationSummary(parent, record);
+function explainStop(status: DelegationStatus | undefined, child: AgentSessionMeta | undefined) {
+  const note = status && NOTES[status];
+  return note ? { note: isWorkflowStep(child) ? STOPPED_STEP : note } : {};
 }
-
-const STOPPED_NOTE =
-  "在完成之前被停止了，resultSummary 不是结论。如果不是你停止的，就是用户：不要自行重做，如实说明这部分没有完成。";
-
-const explainStop = (status: DelegationStatus | undefined) => (status === "cancelled" ? { note: STOPPED_NOTE } : {});
 
 export function getDelegationSummary({ delegations }: Parent, record: DelegationRecord) {
   const { delegationId, parentSessionId, childSessionId, channelId, modelId, title, role, goal } = record;
@@ -72,7 +70,7 @@ export function getDelegationSummary({ delegations }: Parent, record: Delegation
     goal,
     permissionMode: record.permissionMode,
     status,
-    ...explainStop(status),
+    ...explainStop(status, child),
     startedAt: record.startedAt,
     completedAt: record.completedAt,
     error: record.error,
@@ -95,7 +93,7 @@ function getPersistedSummary(child: AgentSessionMeta, askingSessionId: string) {
     goal: child.delegationGoal,
     permissionMode: child.permissionMode,
     status: child.delegationStatus,
-    ...explainStop(child.delegationStatus),
+    ...explainStop(child.delegationStatus, child),
     startedAt: child.createdAt,
     completedAt: hasEnded(child) ? child.updatedAt : undefined,
   };
@@ -122,7 +120,7 @@ export function listKnownDelegations(parent: Parent) {
 
 export function getDelegationResult(parent: Parent, delegationId: string) {
   const record = getLiveRecord(parent, delegationId);
-  if (record) return tellDelegation(parent, record);
+  if (record) return getDelegationSummary(parent, record);
   const child = getPersistedDelegationSession(parent, delegationId);
   if (!child) throw notFound(delegationId);
   const { sessions } = parent.delegations.agents;

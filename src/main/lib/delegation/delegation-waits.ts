@@ -7,7 +7,8 @@ import {
   type DelegationRecord,
   MAX_DELEGATION_WAIT_SECONDS,
 } from "./delegation-records.ts";
-import { getDelegationResult, getLiveRecord, isAwaited, listLiveRecords, tellDelegation } from "./delegation-views.ts";
+import { getDelegationResult, getDelegationSummary, getLiveRecord, listLiveRecords } from "./delegation-views.ts";
+import { findUntoldEnds } from "./told-ends.ts";
 
 export interface WaitRequest {
   /** If absent or empty, all running children, and those that have ended since their parent was last told. */
@@ -18,18 +19,22 @@ export interface WaitRequest {
 }
 
 export async function waitForDelegations(parent: Parent, request: WaitRequest, signal?: AbortSignal) {
-  const { live, settled } = resolveWaitTargets(parent, request.delegationIds ?? []);
+  const ids = request.delegationIds?.length ? request.delegationIds : await listAwaited(parent);
+  const { live, settled } = resolveWaitTargets(parent, ids);
   const targets = live.length + settled.length;
   if (targets === 0) return { delegations: [], note: NOTHING_RUNS };
 
   const mode = request.mode ?? "all";
   const wanted = mode === "all" ? targets : clamp(request.minCompleted ?? 1, 1, targets);
   const seconds = clamp(request.timeoutSeconds ?? DEFAULT_DELEGATION_WAIT_SECONDS, 0, MAX_DELEGATION_WAIT_SECONDS);
-  const status = await waitForLiveRecords(parent, live, seconds, wanted - settled.length, signal);
+  const end = await waitForLiveRecords(parent, live, seconds, wanted - settled.length, signal);
 
-  const views = [...live.map((record) => tellDelegation(parent, record)), ...settled];
+  const views = [...live.map((record) => getDelegationSummary(parent, record)), ...settled];
   const runningCount = views.filter((view) => view.status === "running").length;
-  const counts = { completedCount: views.length - runningCount, runningCount };
+  const completedCount = views.filter((view) => view.status === "completed").length;
+  const unfinishedCount = views.length - runningCount - completedCount;
+  const status = end === "completed" && unfinishedCount > 0 ? "ended" : end;
+  const counts = { completedCount, ...(unfinishedCount > 0 && { unfinishedCount }), runningCount };
   return { status, ...(status === "question" && { note: HOW_TO_ANSWER }), mode, ...counts, delegations: views };
 }
 
@@ -45,7 +50,7 @@ const clamp = (value: number, least: number, most: number) => Math.min(Math.max(
  * A delegation that isn't in memory has no run, whatever its session's record says, so there is nothing to wait for.
  */
 function resolveWaitTargets(parent: Parent, ids: readonly string[]) {
-  const live = ids.length > 0 ? [] : listLiveRecords(parent).filter(isAwaited);
+  const live = [];
   const settled = [];
   for (const id of ids) {
     const record = getLiveRecord(parent, id);
@@ -53,6 +58,16 @@ function resolveWaitTargets(parent: Parent, ids: readonly string[]) {
     else settled.push(getDelegationResult(parent, id));
   }
   return { live, settled };
+}
+
+/** All that run, and all that have ended without the parent knowing it, also before the program was started. */
+async function listAwaited(parent: Parent): Promise<string[]> {
+  const children = parent.delegations
+    .childrenOf(parent.sessionId)
+    .sort((one, other) => one.createdAt - other.createdAt);
+  const untold = (await findUntoldEnds(parent, children)).map(({ sourceDelegationId }) => sourceDelegationId!);
+  const live = listLiveRecords(parent).filter((record) => isRunning(record) || untold.includes(record.delegationId));
+  return [...new Set([...live.map(({ delegationId }) => delegationId), ...untold])];
 }
 
 /**

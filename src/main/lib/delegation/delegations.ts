@@ -98,7 +98,8 @@ export class Delegations {
   /** Writes the session's record first: if that fails, the record in memory is unchanged too. */
   setRunning(record: DelegationRecord, permissionMode: VelmoraPermissionMode): void {
     const { sessions } = this.agents;
-    sessions.updateAgentSessionMeta(record.childSessionId, { delegationStatus: "running", permissionMode });
+    const changes = { delegationStatus: "running", endToldBy: "", permissionMode } as const;
+    sessions.updateAgentSessionMeta(record.childSessionId, changes);
     Object.assign(record, {
       status: "running",
       permissionMode,

@@ -139,6 +139,7 @@ function linksOf(record: DelegationRecord, parent: AgentSessionMeta | undefined)
     sourceAutomationId: parent?.sourceAutomationId,
     delegationRole: record.role,
     delegationStatus: record.status,
+    endToldBy: "",
     delegationDepth: (parent?.delegationDepth ?? 0) + 1,
     delegationGoal: record.goal,
     permissionMode: record.permissionMode,

@@ -38,6 +38,7 @@ export async function continueDelegation(
   const child = record && agents.sessions.getAgentSessionMeta(record.childSessionId);
   if (!record || !child) throw views.notFound(delegationId);
   if (record.status === "running") throw new Error(`委派正在运行中，无法追加指令: ${delegationId}`);
+  if (views.isWorkflowStep(child)) throw new Error("这是工作流的一个步骤，只能随整个工作流继续。");
   const mode = getCurrentParentPermissionMode(agents, context);
 
   if (child.durablePending) {
@@ -49,7 +50,7 @@ export async function continueDelegation(
   delegations.setRunning(record, mode);
   delegations.start(record, { userMessage, workspaceId: context.workspaceId });
   const outcome = await waitForLiveRecords(context, [record], DEFAULT_DELEGATION_WAIT_SECONDS, 1, signal);
-  return { delegation: views.tellDelegation(context, record), note: NOTES[outcome] };
+  return { delegation: views.getDelegationSummary(context, record), note: NOTES[outcome] };
 }
 
 const NOTES = {

@@ -23,6 +23,7 @@ export const SESSION_FIELDS = defineFields<AgentSessionMeta>("会话", {
     "delegationGoal",
     "delegationModelFallbackNote",
     "delegationStatus",
+    "endToldBy",
     "sourceMentionMessageUuid",
     "sourceAutomationId",
     "specialistId",

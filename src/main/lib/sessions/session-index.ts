@@ -37,6 +37,8 @@ const QUIET_FIELDS: readonly string[] = [
   "piEntryBindings",
   "resumeAtMessageUuid",
 ] satisfies (keyof AgentSessionMeta)[];
+/** Changes to these fields alone don't make the session newer. */
+const TIMELESS_FIELDS: readonly string[] = ["starred", "endToldBy"] satisfies (keyof AgentSessionMeta)[];
 /** In a session that another one has created, only changes to these fields bring it back from the archive. */
 const PERSONAL_FIELDS: readonly string[] = ["title", "completedButUnconfirmed"] satisfies (keyof AgentSessionMeta)[];
 
@@ -137,16 +139,14 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
       if (changesTeamAssociation(updates)) throw new Error("TEAM_AGENT_SESSION_ASSOCIATION_IMMUTABLE");
       const session = requireSession(file, id);
       if (isLockedByTeam(session, updates)) throw new Error("TEAM_AGENT_SESSION_RUNTIME_LOCKED");
-      const isOnly = (field: keyof AgentSessionMeta) => {
-        const fields = Object.keys(updates);
-        return fields.length > 0 && fields.every((name) => name === field);
-      };
+      const fields = Object.keys(updates);
+      const isNoted = fields.length > 0 && fields.every((name) => TIMELESS_FIELDS.includes(name));
       const updated = replace({
         ...session,
         ...(session.archived && bringsBack(session, updates) && { archived: false }),
         ...updates,
         id,
-        updatedAt: isOnly("starred") ? session.updatedAt : Date.now(),
+        updatedAt: isNoted ? session.updatedAt : Date.now(),
       });
       console.log(`[Agent 会话] 已更新会话: ${updated.title} (${id})`);
       return updated;

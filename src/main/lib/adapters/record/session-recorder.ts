@@ -15,8 +15,17 @@ import type { RunRecord } from "./run-record.ts";
 type MessageEntry = Extract<SessionEntry, { type: "message" }>;
 type AssistantEntry = MessageEntry & { message: AssistantMessage };
 
-/** Tools that only read or ask the person: a call that was cut off can simply run again. */
-const REPLAY_SAFE_TOOLS = new Set(["read", "grep", "find", "ls", "tool_search", "AskUserQuestion", "ExitPlanMode"]);
+/** Tools that only read, wait or ask the person: a call that was cut off can simply run again. */
+const REPLAY_SAFE_TOOLS = new Set([
+  "read",
+  "grep",
+  "find",
+  "ls",
+  "tool_search",
+  "AskUserQuestion",
+  "ExitPlanMode",
+  "mcp__collaboration__wait_for_delegations",
+]);
 
 export interface SessionCheckpoint {
   /** True when a user message has become part of the conversation. */
