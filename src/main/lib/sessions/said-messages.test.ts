@@ -24,7 +24,7 @@ test("what the person has said is told once, and without what the agent mustn't 
       user("2", "敏感的话"),
       refusal,
       // The agent loop remembers this one, and leaves it out itself if need be.
-      user("3", "换个模型再说一遍"),
+      { ...user("3", "换个模型再说一遍"), _createdAt: 9, _writtenAt: 5 },
       refusal,
       user("4", "@译者 翻成英文"),
       user("5", "/compact"),
@@ -45,6 +45,8 @@ test("what the person has said is told once, and without what the agent mustn't 
       "s",
       1000,
     );
+    // When it was written, and not when it was sent.
+    expect(said.at(-1)?.at).toBe(5);
     expect(said.map(({ uuid, entryId }) => [uuid, entryId])).toEqual([
       ["8", undefined],
       ["6", undefined],

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { updateSettings } from "../../settings/settings-service.ts";
+import { writeWorkspaces } from "../../workspaces/workspace-index.ts";
 import { saveWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import { openTestWorld, type TestWorld, WORKSPACE } from "../test-agent-services.ts";
 import { reply } from "../test-scripted-adapter.ts";
@@ -97,6 +98,17 @@ test("a run works where its session says, and forgets a worktree that is gone", 
     VELMORA_NODE: process.execPath,
   });
   expect(world.sessions.getAgentSessionMeta(id)?.activeWorktree).toBeUndefined();
+});
+
+test("the folder of the project that a work was moved from isn't told as an attachment of the person's", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const old = { ...WORKSPACE, id: "old", name: "旧项目", slug: "old" };
+  writeWorkspaces([WORKSPACE, old]);
+  const left = join(world.root, "agent-workspaces/old/workspace-files");
+  const id = world.newSession({ workspaceId: WORKSPACE.id, initial: { attachedDirectories: [left, "/data"] } });
+  const { directories } = (await queryFor(world, id, "go")).systemPromptSections!;
+  expect(directories).toContain(` project="旧项目">${left}</directory>`);
+  expect(directories!.match(/<attachment>.*/g)).toEqual(["<attachment>/data</attachment>"]);
 });
 
 test("limits, modes and the context of a scheduled task reach the run", async () => {
