@@ -13,19 +13,19 @@ const EXAMPLES = 5;
 export function insertRows(workbook: Workbook, rows: NewRows): string {
   const { sheet, from, moved } = rows;
   keepPivotsWhole(workbook, sheet, ({ top, bottom }) => top < from && bottom >= from);
-  const { grown, missed, hasTotal, isFirst, write } = findFollowers(workbook, rows);
-  const model = sheet.rows.get(isFirst ? from : from - 1);
+  const { grown, missed, hasTotal, model, write } = findFollowers(workbook, rows);
+  const look = sheet.rows.get(model ?? 0);
   write();
   moveFrame(workbook, sheet, from, moved);
   moveCells(sheet, from, moved);
-  for (let row = from; model && row < from + moved; row++) {
-    const cells = [...model.cells].map(([column, { style }]) => [column, { style }] as const);
+  for (let row = from; look && row < from + moved; row++) {
+    const cells = [...look.cells].map(([column, { style }]) => [column, { style }] as const);
     // A filter may have hidden the row above.
-    const { r: _, spans: __, hidden: ___, ...attributes } = model.attributes;
+    const { r: _, spans: __, hidden: ___, ...attributes } = look.attributes;
     sheet.rows.set(row, { attributes, cells: new Map(cells) });
   }
   sheet.touch();
-  if (!isFirst) growFrames(workbook, rows);
+  if (model !== from) growFrames(workbook, rows);
   return [
     `在 ${sheet.name} 第 ${from} 行前插入 ${moved} 行`,
     hasTotal ? "，合计已经包含新行" : "",

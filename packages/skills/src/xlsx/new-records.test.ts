@@ -97,6 +97,28 @@ test("reports take in records that come after the last one, and a part of a tabl
   expect(["A", "B", "C", "D"].map((letter) => column(workbook, letter, "报表")[0])).toEqual(["35", "35", "0", "120"]);
 });
 
+test("a new record looks like the others, can be seen and printed, and is no second row of names", () => {
+  const workbook = saved({ 表: MONTHS.slice(0, 4) });
+  const sheet = workbook.sheet("表");
+  sheet.rows.get(4)!.attributes.hidden = "1";
+  const names = descendants(workbook.root, "x:definedNames")[0]!;
+  const printed = { name: "_xlnm.Print_Area", localSheetId: 0 };
+  names.appendChild(create(names, "x:definedName", printed, "表!$A$1:$F$4"));
+  const { workbook: changed } = change(workbook, insert(5, ["4月", 1]), insert(2, ["12月", 1]));
+  const [styles, hidden] = [2, 3, 6].reduce<[(number | undefined)[], boolean[]]>(
+    ([one, other], row) => [
+      [...one, changed.sheet("表").cell(row, 2)?.style],
+      [...other, changed.sheet("表").isHidden(row)],
+    ],
+    [[], []],
+  );
+  expect([new Set(styles).size, hidden]).toEqual([1, [false, false, false]]);
+  expect(descendants(changed.root, "x:definedName").map((name) => name.textContent)).toEqual([
+    "'表'!$1:$1",
+    "表!$A$1:$F$6",
+  ]);
+});
+
 /** A table that was made with Ctrl+T, with a rule, a filter and a list to choose from. */
 function withTable(): Workbook {
   const workbook = saved({

@@ -31,14 +31,24 @@ interface Named extends Area {
   isBottomFixed: boolean;
 }
 
-/** Whole columns have no rows that could move. */
+/** Only of cells: a table doesn't grow into whole columns or rows, such as the names that each printed page repeats. */
 function readNamed(area: string): Named | undefined {
-  const [first, last = first] = [...area.matchAll(/(\$?)(\d+)/g)];
+  const corners = [...area.matchAll(/([A-Z]+)(\$?)(\d+)/gi)].map(([, letters = "", fixed, row]) => ({
+    column: columnNumber(letters),
+    row: Number(row),
+    isFixed: fixed === "$",
+  }));
+  const [first, last = first] = corners;
   if (!first || !last) return undefined;
-  const [left = 1, right = left] = (area.match(/[A-Z]+/gi) ?? []).map(columnNumber);
-  const [top, bottom] = [Number(first[2]), Number(last[2])];
-  const [isTopFixed, isBottomFixed] = [first[1] === "$", last[1] === "$"];
-  return { top, bottom, left, right, isRange: area.includes(":"), isTopFixed, isBottomFixed };
+  return {
+    top: first.row,
+    bottom: last.row,
+    left: first.column,
+    right: last.column,
+    isRange: corners.length > 1,
+    isTopFixed: first.isFixed,
+    isBottomFixed: last.isFixed,
+  };
 }
 
 function withRows(area: string, top: number, bottom: number): string {
@@ -63,10 +73,17 @@ export function isRepeated({ text, sheet, row, column }: InCell): boolean {
   return [-1, 1].some((step) => sheet.cell(row + step, column)?.formula === shiftFormula(text, step, 0));
 }
 
-/** A sum of all up to here, or a value of the row above. */
-function isRunning({ bottom, isRange, isTopFixed, isBottomFixed }: Named, row: number): boolean {
-  if (isBottomFixed) return false;
-  return isRange ? isTopFixed && (bottom === row || bottom === row - 1) : bottom === row - 1;
+/** Whether an area is a value of the row above, or all that there is so far. */
+function isRunning(
+  { top, bottom, left, isRange, isBottomFixed }: Named,
+  { sheet, row, column }: Omit<InCell, "text">,
+): boolean {
+  if (isBottomFixed || bottom < row - 1 || bottom > row) return false;
+  if (!isRange) return bottom === row - 1;
+  // A share of the whole names the same area in each row.
+  const above = sheet.cell(row - 1, column)?.formula ?? "";
+  const isSame = (other: Named) => other.top === top && other.bottom === bottom && other.left === left;
+  return top < row && !ownAreas({ text: above, sheet, row, column }).some(isSame);
 }
 
 /** Whether a formula says something of its own record, as "=E2+C3-D3" does in row 3, so that others could say the same. */
@@ -74,9 +91,9 @@ export function isOfRecord(place: InCell): boolean {
   if (isRepeated(place)) return true;
   const { text, row } = place;
   const areas = ownAreas(place).filter(({ isTopFixed, isBottomFixed }) => !(isTopFixed && isBottomFixed));
-  const isHere = ({ top, bottom, isRange }: Named) => !isRange && top === row && bottom === row;
+  const isHere = ({ top, bottom }: Named) => top === row && bottom === row;
   const saysOwn = /\[(#This Row\]|@)/i.test(text) || areas.some(({ bottom }) => bottom === row);
-  return saysOwn && areas.every((area) => isHere(area) || isRunning(area, row));
+  return saysOwn && areas.every((area) => isHere(area) || isRunning(area, place));
 }
 
 /** Whether a column carries something on from record to record, so that its last value stands for all of them. */
@@ -84,8 +101,20 @@ export function isCarriedOn(sheet: Sheet, row: number, column: number): boolean 
   const text = sheet.cell(row, column)?.formula;
   if (!text) return false;
   const place = { text, sheet, row, column };
-  return isOfRecord(place) && ownAreas(place).some((area) => isRunning(area, row));
+  return isOfRecord(place) && ownAreas(place).some((area) => isRunning(area, place));
 }
+
+/** Whether a formula sums up what stands above `row`. */
+export const sumsUp = (place: InCell, row = place.row) =>
+  ownAreas(place).some(({ isRange, bottom }) => isRange && bottom === row - 1) && !isOfRecord(place);
+
+/** Who writes a sum so far by hand leaves out the "$" that keeps its beginning when the formula is copied. */
+export const fixBeginnings = (place: InCell) =>
+  changeAreas(place.text, place.sheet.name, place.sheet.name, (area) => {
+    const named = readNamed(area);
+    const isSum = named?.isRange && named.top < place.row && !named.isTopFixed;
+    return isSum ? area.replace(/\d+/, "$$$&") : area;
+  });
 
 const isFilled = ({ value, formula, inline }: Cell) => (value ?? formula ?? inline) !== undefined;
 
@@ -104,13 +133,15 @@ function nextFilled(sheet: Sheet, from: number): number | undefined {
 
 /** Whether a row holds a total or a note. */
 export function isBelowRecords(workbook: Workbook, sheet: Sheet, row: number): boolean {
-  const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
-  return isBelowData(cells.map((cell) => workbook.text(cell).replace(/\s/g, "")));
+  const cells = [...(sheet.rows.get(row)?.cells ?? [])];
+  return (
+    isBelowData(cells.map(([, cell]) => workbook.text(cell).replace(/\s/g, ""))) ||
+    cells.some(([column, { formula: text }]) => text !== undefined && sumsUp({ text, sheet, row, column }))
+  );
 }
 
-/** Tells whether the records of a table begin in a row, below its names or another text. */
-export function findBeginnings(workbook: Workbook, sheet: Sheet): (row: number) => boolean {
-  const first = sheet.used ? findTable(workbook, sheet).first : 0;
+/** Tells whether the records of a table begin in a row, below its names or another text. `first` is sure to be such a row. */
+function findBeginnings(workbook: Workbook, sheet: Sheet, first: number): (row: number) => boolean {
   const hasNumbers = (row: number) =>
     [...(sheet.rows.get(row)?.cells.values() ?? [])].some(
       (cell) => cell.formula !== undefined || typeof workbook.value(cell) === "number",
@@ -125,8 +156,8 @@ export interface Followers {
   missed: string[];
   /** Whether the table's own formulas do, such as its total. */
   hasTotal: boolean;
-  /** Whether the new rows come before all other records. */
-  isFirst: boolean;
+  /** The row that the new ones should look like. A table's names are no model for its first record. */
+  model: number | undefined;
   write(isMeant?: (place: FormulaPlace) => boolean): void;
 }
 
@@ -135,7 +166,8 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   const { sheet, from, moved, records, filled, columns } = rows;
   const last = from - 1;
   const places = formulaPlaces(workbook);
-  const isBeginning = findBeginnings(workbook, sheet);
+  const first = sheet.used ? findTable(workbook, sheet).first : 0;
+  const isBeginning = findBeginnings(workbook, sheet, first);
   const [grown, missed] = [new Set<string>(), new Set<string>()];
   const next = nextFilled(sheet, from);
   const isNext = (place: FormulaPlace): place is FormulaPlace & InCell =>
@@ -144,7 +176,7 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   /** Where the areas begin that the total below the new rows sums up. */
   const totalled = new Set<number>();
   for (const place of places)
-    if (isNext(place) && !isOfRecord(place))
+    if (isNext(place) && sumsUp(place, from))
       for (const { top, bottom, isRange } of ownAreas(place)) if (isRange && bottom === last) totalled.add(top);
   const isAtEnd = Boolean(columns) || next !== from || totalled.size > 0 || isBelowRecords(workbook, sheet, from);
   const isFirst = !isAtEnd && isBeginning(from);
@@ -166,9 +198,14 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
     const isBeside = top === from || bottom === last || (top < from && bottom > last);
     if (!isBeside || (columns && (left > columns.right || right < columns.left))) return plain;
     const isHere = place.sheet === sheet;
-    if (isInCell(place) && !isBottomFixed && (isHere ? isOfRecord(place) : isRepeated(place)))
-      return isHere ? followInRecord(place, area, named) : plain;
-    if (isRange && (bottom === last ? isWhole(named) : top === from && isFirst)) {
+    if (isInCell(place) && !isBottomFixed && isHere && isOfRecord(place)) return followInRecord(place, area, named);
+    if (isInCell(place) && !isBottomFixed && !isHere && isRepeated(place)) {
+      // A list of its own that follows this one row by row.
+      if (bottom === last && isAtEnd) tell(missed, place);
+      return plain;
+    }
+    const isTall = isRange && (top < bottom || left === right);
+    if (isTall && (bottom === last ? isWhole(named) : top === from && isFirst)) {
       if (isHere && isInCell(place)) hasTotal = true;
       else tell(grown, place);
       return bottom === last ? withRows(area, top, last + records) : withRows(area, top, bottom + moved);
@@ -180,7 +217,8 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   }
 
   /** A record's own formula goes on to mean its row, the one beside it, or as many rows up to it as before. */
-  function followInRecord({ row }: InCell, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
+  function followInRecord(place: InCell, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
+    const { row } = place;
     const plain = moveRows(area, from, moved);
     if (!isRange) {
       if (row === from && bottom === last && filled.has(left)) return withRows(area, last + moved, last + moved);
@@ -188,7 +226,8 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
       return row === last && top === from && filled.has(left) ? area : plain;
     }
     if (row < from) return plain;
-    if (isTopFixed) return withRows(area, top === from && isFirst ? top : moveRow(top), bottom + moved);
+    if (isTopFixed || !isRepeated(place))
+      return withRows(area, top === from && isFirst && top < row ? top : moveRow(top), bottom + moved);
     const isWindow = top < from && bottom <= row && filled.size > 0;
     return isWindow ? withRows(area, top + moved, bottom + moved) : plain;
   }
@@ -210,7 +249,7 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
     grown: [...grown],
     missed: [...missed],
     hasTotal,
-    isFirst,
+    model: isFirst ? from : from === first ? undefined : last,
     write(isMeant = () => true) {
       for (const { place, changed } of changes) if (isMeant(place)) place.write(changed);
     },

@@ -1,17 +1,18 @@
 // New records of a table: they go on with the formulas of its columns, and what sums them up takes them in.
 import { type Area, columnName, shiftFormula } from "../addresses.ts";
-import { changeAreas } from "../formula-places.ts";
 import { shownFormula } from "../formulas.ts";
 import { growFrames, ownTables } from "../growing-frames.ts";
 import { nameSome } from "../insert-rows.ts";
 import {
   findFollowers,
+  fixBeginnings,
   type InCell,
   isBelowRecords,
   isCarriedOn,
   isEmptyRow,
   isOfRecord,
   isRepeated,
+  sumsUp,
 } from "../new-records.ts";
 import type { Sheet } from "../sheet.ts";
 import { isBelowData } from "../table.ts";
@@ -33,7 +34,7 @@ interface Plan {
 /** What new rows mean to the table around them. `from` is the first one, `left` the column of their first value. */
 export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): Plan {
   const records = countRecords(sheet, from, left, rows);
-  const repeated = records > 0 ? findRepeated(workbook, sheet, from) : new Map<number, number>();
+  const repeated = records > 0 ? findRepeated(workbook, sheet, from) : new Map<number, Model>();
   const isOpen = (row: readonly Scalar[], column: number) => (row[column - left] ?? null) === null;
   const written = rows.slice(0, records);
   return {
@@ -46,12 +47,14 @@ export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left
       .filter((column) => written.some((row) => isOpen(row, column)))
       .sort((one, other) => one - other),
     fill(editing, moved) {
-      for (const [column, beside] of repeated) {
-        const model = beside >= from ? beside + moved : beside;
-        const { formula = "", style } = sheet.cell(model, column)!;
+      for (const [column, model] of repeated) {
+        const beside = model.row >= from ? model.row + moved : model.row;
+        const { formula: text = "", style } = sheet.cell(beside, column)!;
+        const formula = model.isAlone ? fixBeginnings({ text, sheet, row: beside, column }) : text;
         for (const [index, row] of written.entries()) {
           if (!isOpen(row, column)) continue;
-          editing.setFormula(sheet, from + index, column, shownFormula(shiftFormula(formula, from + index - model, 0)));
+          const own = shiftFormula(formula, from + index - beside, 0);
+          editing.setFormula(sheet, from + index, column, shownFormula(own));
           sheet.cell(from + index, column)!.style ??= style;
         }
       }
@@ -64,42 +67,41 @@ function countRecords(sheet: Sheet, from: number, left: number, rows: Rows): num
   const end = rows.findIndex((row, index) => {
     const texts = row.map((value) => String(value ?? "").replace(/\s/g, ""));
     return (
-      isBelowData(texts) || row.some((value, at) => isSum(value, from, { sheet, row: from + index, column: left + at }))
+      isBelowData(texts) ||
+      row.some((value, at) => {
+        const text = typeof value === "string" && value.startsWith("=") ? value.slice(1) : "";
+        return sumsUp({ text, sheet, row: from + index, column: left + at }, from);
+      })
     );
   });
   return end < 0 ? rows.length : end;
 }
 
-/** Whether a new formula sums up what stands above the new rows. */
-function isSum(value: Scalar, from: number, place: Omit<InCell, "text">): boolean {
-  if (typeof value !== "string" || !value.startsWith("=")) return false;
-  const text = value.slice(1);
-  const { name } = place.sheet;
-  let endsAbove = false;
-  changeAreas(text, name, name, (area) => {
-    endsAbove ||= area.includes(":") && Number(/\d+$/.exec(area)?.[0]) === from - 1;
-    return area;
-  });
-  return endsAbove && !isOfRecord({ text, ...place });
+/** A row beside the new ones that shows how a column's formula goes on. `isAlone`: no other row says the same. */
+interface Model {
+  row: number;
+  isAlone: boolean;
 }
 
-/** The columns whose formulas go on in the new rows, each with a row beside them that shows how. */
-function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, number> {
-  const found = new Map<number, number>();
-  const search = (isMeant: (place: InCell) => boolean) => {
+/** The columns whose formulas go on in the new rows. */
+function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, Model> {
+  const found = new Map<number, Model>();
+  const search = (isAlone: boolean, isMeant: (place: InCell) => boolean) => {
     for (const row of [from - 1, from])
       for (const [column, { formula: text, formulaDetails }] of sheet.rows.get(row)?.cells ?? [])
         if (text && !formulaDetails?.t && !found.has(column) && isMeant({ text, sheet, row, column }))
-          found.set(column, row);
+          found.set(column, { row, isAlone });
   };
-  search(isRepeated);
+  search(false, isRepeated);
   // A table that has only begun has no two rows alike. A formula among plain numbers is an exception.
   const isAmongNumbers = ({ row, column }: InCell) =>
     typeof workbook.value(sheet.cell(row < from ? row - 1 : row + 1, column)) === "number";
+  const isRecord = (row: number) => !isBelowRecords(workbook, sheet, row);
   search(
+    true,
     (place) =>
       isOfRecord(place) &&
-      !isBelowRecords(workbook, sheet, place.row) &&
+      isRecord(place.row) &&
       (isCarriedOn(sheet, place.row, place.column) || !isAmongNumbers(place)),
   );
   return found;
@@ -119,7 +121,11 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
   const place = { sheet, from, moved: 0, records, filled, columns: table?.area ?? area };
   const followers = findFollowers(workbook, place);
   growFrames(workbook, place);
-  const letters = open.map(columnName).join("、");
+  // Some tables have their formulas ready for the months to come.
+  const letters = open
+    .filter((column) => isEmptyRow(sheet, from, column, column))
+    .map(columnName)
+    .join("、");
   if (table) {
     followers.write();
     fill(editing, 0);

@@ -3,6 +3,7 @@ import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";
 import { columnName } from "../addresses.ts";
 import { insertRows } from "../insert-rows.ts";
+import { isEmptyRow } from "../new-records.ts";
 import { operation, scalar, text } from "./operation.ts";
 import { planRecords } from "./records.ts";
 import { putAll, tellTextNumbers } from "./writing.ts";
@@ -21,6 +22,8 @@ export const rowOperations = [
       const { workbook } = editing;
       const sheet = workbook.sheet(name);
       const left = sheet.used?.left ?? 1;
+      // People leave a row free above their total.
+      const isApart = isEmptyRow(sheet, before - 1) && !isEmptyRow(sheet, before - 2);
       const given = rows && planRecords(workbook, sheet, before, left, rows);
       const { records, filled } = given ?? { records: count, filled: new Set<number>() };
       const line = insertRows(workbook, { sheet, from: before, moved: count, records, filled });
@@ -28,7 +31,12 @@ export const rowOperations = [
       given.fill(editing, count);
       const area = putAll(editing, sheet, before, left, rows);
       const letters = given.open.map(columnName).join("、");
-      return `${line}${letters && `。${letters} 列的公式照上下行填好`}${tellTextNumbers(workbook, sheet, area, rows)}`;
+      const notes = [
+        letters && `。${letters} 列的公式照上下行填好`,
+        isApart ? `。注意：第 ${before - 1} 行是空行，新行没有接着上面的数据；要接着，before 写 ${before - 1}` : "",
+        tellTextNumbers(workbook, sheet, area, rows),
+      ];
+      return line + notes.join("");
     },
   }),
 ];
