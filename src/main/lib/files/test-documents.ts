@@ -21,18 +21,35 @@ export function packedZipOf(parts: Record<string, string | Uint8Array>): Uint8Ar
 
 const types = (part: string, kind: string) =>
   `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/${part}" ContentType="application/vnd.openxmlformats-officedocument.${kind}.main+xml"/></Types>`;
-const relations = (...targets: [kind: string, target: string][]) =>
+export const relations = (...targets: [kind: string, target: string][]) =>
   `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${targets.map(([kind, target], index) => `<Relationship Id="r${index + 1}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="${target}"/>`).join("")}</Relationships>`;
 const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
 const REFERENCES = 'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
 const SLIDE = `xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" ${REFERENCES}`;
 
-export const wordOf = (text: string) =>
-  zipOf({
-    "[Content_Types].xml": types("word/document.xml", "wordprocessingml.document"),
-    "_rels/.rels": relations(["officeDocument", "word/document.xml"]),
-    "word/document.xml": `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:body></w:document>`,
-  });
+const WORD = [
+  ["w", "http://schemas.openxmlformats.org/wordprocessingml/2006/main"],
+  ["w14", "http://schemas.microsoft.com/office/word/2010/wordml"],
+  ["m", "http://schemas.openxmlformats.org/officeDocument/2006/math"],
+  ["v", "urn:schemas-microsoft-com:vml"],
+]
+  .map(([prefix, name]) => ` xmlns:${prefix}="${name}"`)
+  .join("");
+
+/** `body` is the XML of its paragraphs and tables, `parts` that of others by their kind: "footnotes", "header". */
+export const wordParts = (body: string, parts: Record<string, string> = {}) => ({
+  "[Content_Types].xml": types("word/document.xml", "wordprocessingml.document"),
+  "_rels/.rels": relations(["officeDocument", "word/document.xml"]),
+  "word/document.xml": `<w:document${WORD}><w:body>${body}</w:body></w:document>`,
+  "word/_rels/document.xml.rels": relations(
+    ...Object.keys(parts).map((kind): [string, string] => [kind, `${kind}.xml`]),
+  ),
+  ...Object.fromEntries(
+    Object.entries(parts).map(([kind, xml]) => [`word/${kind}.xml`, xml.replace(/^<[\w:]+/, (start) => start + WORD)]),
+  ),
+});
+
+export const wordOf = (text: string) => zipOf(wordParts(`<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`));
 
 export const spreadsheetOf = (text: string) =>
   zipOf({
@@ -57,18 +74,20 @@ export const workbookParts = (sheets: readonly string[], properties = "") => ({
   ),
 });
 
-export const slidesOf = (text: string) =>
-  zipOf({
-    "[Content_Types].xml": types("ppt/presentation.xml", "presentationml.presentation"),
-    "_rels/.rels": relations(["officeDocument", "ppt/presentation.xml"]),
-    "ppt/presentation.xml": `<p:presentation ${SLIDE}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst></p:presentation>`,
-    "ppt/_rels/presentation.xml.rels": relations(["slide", "slides/slide1.xml"]),
-    "ppt/slides/slide1.xml": slideOf(`<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`),
-  });
+/** With one slide, whose only shape holds these paragraphs. */
+export const slideParts = (paragraphs: string) => ({
+  "[Content_Types].xml": types("ppt/presentation.xml", "presentationml.presentation"),
+  "_rels/.rels": relations(["officeDocument", "ppt/presentation.xml"]),
+  "ppt/presentation.xml": `<p:presentation ${SLIDE}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst></p:presentation>`,
+  "ppt/_rels/presentation.xml.rels": relations(["slide", "slides/slide1.xml"]),
+  "ppt/slides/slide1.xml": slideOf(paragraphs),
+});
+
+export const slidesOf = (text: string) => zipOf(slideParts(`<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`));
 
 /** With one shape that holds these paragraphs. */
-export const slideOf = (paragraphs: string) =>
-  `<p:sld ${SLIDE}><p:cSld><p:spTree><p:sp><p:txBody>${paragraphs}</p:txBody></p:sp></p:spTree></p:cSld></p:sld>`;
+export const slideOf = (paragraphs: string, role = "title") =>
+  `<p:sld ${SLIDE}><p:cSld><p:spTree><p:sp><p:nvSpPr><p:cNvPr id="2" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="${role}"/></p:nvPr></p:nvSpPr><p:txBody>${paragraphs}</p:txBody></p:sp></p:spTree></p:cSld></p:sld>`;
 
 const OPEN = "urn:oasis:names:tc:opendocument:xmlns";
 const OPEN_BODIES = {

@@ -1,0 +1,189 @@
+import { openDeck } from "@velmora/documents/slides/deck.ts";
+import { documentText } from "@velmora/documents/text.ts";
+import { openDocument } from "@velmora/documents/word/document.ts";
+import { expect, test } from "vitest";
+import { readDocument } from "../../../../packages/skills/src/docx/read.ts";
+import { readDeck } from "../../../../packages/skills/src/pptx/read.ts";
+import { relations, slideOf, slideParts, wordParts, zipOf } from "../files/test-documents.ts";
+import { convertPresentation } from "./presentation.ts";
+import { convertWord } from "./word.ts";
+
+/** Without what each reader puts between the texts. */
+function wordsOf(shown: string): string {
+  return shown
+    .replace(/<[^>]+>/g, " ")
+    .replaceAll("&amp;", "&")
+    .replace(/[|\s/]+/g, " ");
+}
+
+const run = (content: string) => `<w:r>${content}</w:r>`;
+const text = (words: string) => run(`<w:t xml:space="preserve">${words}</w:t>`);
+const line = (...content: string[]) => `<w:p>${content.join("")}</w:p>`;
+const cell = (content: string, look = "") => `<w:tc><w:tcPr>${look}</w:tcPr>${content}</w:tc>`;
+const table = (...rows: string[][]) =>
+  `<w:tbl>${rows.map((cells) => `<w:tr>${cells.join("")}</w:tr>`).join("")}</w:tbl>`;
+const notes = (kind: string, entry: string) =>
+  `<w:${kind}s><w:${entry} w:id="7" w:author="王">${line(text("依据"))}</w:${entry}></w:${kind}s>`;
+const field = (data: string) =>
+  `${run(`<w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar>`)}${run("<w:instrText> FORMCHECKBOX </w:instrText>")}${run('<w:fldChar w:fldCharType="end"/>')}`;
+const box = (value: number) =>
+  `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${value}"/></w14:checkbox></w:sdtPr><w:sdtContent>${text("?")}</w:sdtContent></w:sdt>`;
+
+test.each<[string, string, string[], Record<string, string>?]>([
+  ["two lines in a cell", table([cell(line(run("<w:t>120</w:t><w:br/><w:t>35</w:t>")))]), ["120 35"]],
+  ["two paragraphs in a cell", table([cell(line(text("120")) + line(text("35")))]), ["120 35"]],
+  [
+    "ticks of symbol fonts",
+    line(
+      run('<w:sym w:font="Wingdings" w:char="F0FE"/>'),
+      text("甲"),
+      run('<w:sym w:font="Wingdings" w:char="F0A8"/>'),
+      text("乙"),
+    ),
+    ["☑甲☐乙"],
+  ],
+  [
+    "ticks typed in a symbol font",
+    line(run('<w:rPr><w:rFonts w:ascii="Wingdings"/></w:rPr><w:t>þ</w:t>'), text("甲")),
+    ["☑甲"],
+  ],
+  ["ticks to click on", line(box(1), text("甲"), box(0), text("乙")), ["☑甲☐乙"]],
+  [
+    "ticks of old forms",
+    line(
+      field('<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>'),
+      text("甲"),
+      field('<w:checkBox><w:default w:val="0"/></w:checkBox>'),
+      text("乙"),
+    ),
+    ["☑甲☐乙"],
+  ],
+  [
+    "a choice of old forms",
+    line(
+      text("选"),
+      field('<w:ddList><w:result w:val="1"/><w:listEntry w:val="甲"/><w:listEntry w:val="乙"/></w:ddList>'),
+    ),
+    ["选乙"],
+  ],
+  [
+    "a footnote",
+    line(text("增长"), run('<w:footnoteReference w:id="7"/>')),
+    ["增长", "依据"],
+    { footnotes: notes("footnote", "footnote") },
+  ],
+  [
+    "an endnote",
+    line(text("增长"), run('<w:endnoteReference w:id="7"/>')),
+    ["增长", "依据"],
+    { endnotes: notes("endnote", "endnote") },
+  ],
+  [
+    "a comment",
+    line(text("增长"), run('<w:commentReference w:id="7"/>')),
+    ["增长", "批注7（王）：依据"],
+    { comments: notes("comment", "comment") },
+  ],
+  [
+    "the head of the pages",
+    line(text("正文")),
+    ["正文", "页眉：机密"],
+    { header: `<w:hdr>${line(text("机密"))}</w:hdr>` },
+  ],
+  [
+    "a text box",
+    line(
+      text("甲"),
+      run(
+        `<w:pict><v:shape><v:textbox><w:txbxContent>${line(text("框中"))}</w:txbxContent></v:textbox></v:shape></w:pict>`,
+      ),
+    ),
+    ["甲", "框中"],
+  ],
+  [
+    "a field in the short form",
+    line(text("共"), `<w:fldSimple w:instr="NUMPAGES">${text("8")}</w:fldSimple>`, text("页")),
+    ["共8页"],
+  ],
+  [
+    "a formula",
+    line(
+      text("均值"),
+      "<m:oMath><m:f><m:num><m:r><m:t>a+b</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f></m:oMath>",
+    ),
+    ["均值", "(a+b) 2"],
+  ],
+  [
+    "pinyin above a character",
+    line(run(`<w:ruby><w:rt>${text("lǐ")}</w:rt><w:rubyBase>${text("李")}</w:rubyBase></w:ruby>`), text("明")),
+    ["李明"],
+  ],
+  [
+    "deleted words",
+    line(text("付"), `<w:del>${run("<w:delText>一</w:delText>")}</w:del><w:ins>${text("二")}</w:ins>`, text("次")),
+    ["付二次"],
+  ],
+  [
+    "a clause that Word numbers",
+    `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>${text("付款")}</w:p>`,
+    ["第一条 付款"],
+    {
+      numbering:
+        '<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
+    },
+  ],
+])("Word: %s", async (_, body, texts, parts) => {
+  const bytes = zipOf(wordParts(body, parts));
+  const shown = {
+    read: await documentText(bytes, ".docx"),
+    preview: await convertWord(bytes),
+    skill: readDocument(openDocument(bytes), "a.docx"),
+  };
+  for (const [reader, all] of Object.entries(shown)) {
+    const words = wordsOf(all!);
+    for (const expected of texts) expect(words, reader).toContain(expected);
+  }
+});
+
+test("joined cells keep the others in their columns", async () => {
+  const cells = (...texts: [string, string?][]) => texts.map(([words, look]) => cell(line(text(words)), look));
+  const body = table(
+    cells(["姓名", '<w:gridSpan w:val="2"/>'], ["一月"]),
+    cells(["张三", '<w:vMerge w:val="restart"/>'], ["工资"], ["900"]),
+    cells(["", "<w:vMerge/>"], ["津贴"], ["100"]),
+  );
+  const bytes = zipOf(wordParts(body));
+  expect(await documentText(bytes, ".docx")).toBe("姓名\t\t一月\n张三\t工资\t900\n（同上）\t津贴\t100");
+  expect(readDocument(openDocument(bytes), "a.docx")).toContain(
+    "1 | 姓名 |  | 一月 |\n  2 | 张三 | 工资 | 900 |\n  3 | （同上） |",
+  );
+  expect(await convertWord(bytes)).toMatch(/colspan="2".*rowspan="2"/);
+});
+
+test.each<[string, string, string[], Record<string, string>?]>([
+  ["a title on two lines", "<a:p><a:r><a:t>年度</a:t></a:r><a:br/><a:r><a:t>总结</a:t></a:r></a:p>", ["年度 总结"]],
+  [
+    "a slide's own number",
+    '<a:p><a:r><a:t>甲</a:t></a:r></a:p><a:p><a:fld type="slidenum"><a:t>1</a:t></a:fld></a:p>',
+    ["甲"],
+  ],
+  [
+    "notes",
+    "<a:p><a:r><a:t>要点</a:t></a:r></a:p>",
+    ["要点", "备注：先问好"],
+    {
+      "ppt/slides/_rels/slide1.xml.rels": relations(["notesSlide", "../notesSlides/notesSlide1.xml"]),
+      "ppt/notesSlides/notesSlide1.xml": slideOf("<a:p><a:r><a:t>先问好</a:t></a:r></a:p>", "body"),
+    },
+  ],
+])("PowerPoint: %s", async (_, paragraphs, texts, parts) => {
+  const bytes = zipOf({ ...slideParts(paragraphs), ...parts });
+  const shown = {
+    read: await documentText(bytes, ".pptx"),
+    preview: convertPresentation(bytes, "a.pptx").html,
+    skill: readDeck(openDeck(bytes), "a.pptx"),
+  };
+  for (const [reader, all] of Object.entries(shown)) {
+    for (const expected of texts) expect(wordsOf(all!), reader).toContain(expected);
+  }
+});
