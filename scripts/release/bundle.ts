@@ -31,7 +31,7 @@ export const SHIPPED = [
   "resources",
   "dist/pages",
   "scripts/installed",
-  ...["announce", "core", "environment", "failed-start", "personal-service", "program"].map(
+  ...["announce", "core", "environment", "failed-start", "page-socket", "personal-service", "program"].map(
     (name) => `scripts/start/${name}.ts`,
   ),
 ];

@@ -23,6 +23,10 @@ test("the program gets the service's address, but neither the provider's key nor
   });
 });
 
+test("on Windows, a program in the folder that is looked at isn't taken for one of the system's", () => {
+  expect(programEnvironment({}, "win32")).toEqual({ NoDefaultCurrentDirectoryInExePath: "1" });
+});
+
 test("the phone is led to the service's own port, unless the person names an address", () => {
   const remoteOf = (env: NodeJS.ProcessEnv) =>
     serviceEnvironment(env, "", "http://127.0.0.1:20002").VELMORA_REMOTE_ORIGIN;

@@ -16,7 +16,7 @@ export function needsLocalService(root: string, env: NodeJS.ProcessEnv): boolean
   return !existsSync(file) || !JSON.parse(readFileSync(file, "utf8")).apiOrigin;
 }
 
-export function programEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+export function programEnvironment(env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv {
   const kept = Object.entries(env).filter(([name]) => !SERVICE_ONLY.test(name) && !NPM_VARIABLE.test(name));
   const program: NodeJS.ProcessEnv = Object.fromEntries(kept);
   const path = Object.keys(program).find((name) => name.toUpperCase() === "PATH");
@@ -24,6 +24,9 @@ export function programEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     const folders = program[path]!.split(delimiter).filter((folder) => !NPM_FOLDER.test(folder));
     program[path] = folders.join(delimiter);
   }
+  // Else Windows would take "git" from the folder in which it is started, which may be a stranger's project. The commands of
+  // agents don't get this (`builtin-tools.ts`).
+  if (platform === "win32") program.NoDefaultCurrentDirectoryInExePath = "1";
   return program;
 }
 

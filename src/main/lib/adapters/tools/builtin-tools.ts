@@ -202,9 +202,13 @@ function withReadableOutput(operations: BashOperations): BashOperations {
 
 export function createVelmoraBashToolOptions(runtimeEnv?: AgentRuntimeEnv): BashToolOptions {
   const options: BashToolOptions = {
-    // Commands don't need the session's file, id and model, nor the agent loop's own settings.
+    // Commands don't need the session's file, id and model, nor the agent loop's own settings. On Windows, those that build
+    // something may call programs of their own folder.
     exposeSessionEnvironment: false,
-    spawnHook: ({ env: { PI_OFFLINE, PI_CODING_AGENT_DIR, ...env }, ...context }) => ({
+    spawnHook: ({
+      env: { PI_OFFLINE, PI_CODING_AGENT_DIR, NoDefaultCurrentDirectoryInExePath, ...env },
+      ...context
+    }) => ({
       ...context,
       env: withGitSettings(mergeRuntimeEnv(env, runtimeEnv?.env)),
     }),

@@ -229,7 +229,7 @@ describe("commands", () => {
   test("get the run's environment, with one spelling of each name", () => {
     const { spawnHook, shellPath } = createVelmoraBashToolOptions({ env: { Path: "/run" }, shellPath: "/git/bash" });
     const settings = { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "user.name", GIT_CONFIG_VALUE_0: "lin" };
-    const env = { PATH: "/old", HOME: "/home", PI_OFFLINE: "1", ...settings };
+    const env = { PATH: "/old", HOME: "/home", PI_OFFLINE: "1", NoDefaultCurrentDirectoryInExePath: "1", ...settings };
     expect(spawnHook?.({ command: "c", cwd: "/", env }).env).toEqual({
       Path: "/run",
       HOME: "/home",
