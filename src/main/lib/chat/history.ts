@@ -35,6 +35,9 @@ function withoutContent({ attachments: _refused, ...message }: ConversationMessa
   return { ...message, content: REFUSED_MESSAGE };
 }
 
+/** Changed in documents: what follows a closed block would read as if the person had written it. */
+const FILE_TAG = /<(?=\s*\/?\s*file\b)/gi;
+
 /** If a document can't be read, a note takes its place. */
 export async function enrichMessageWithDocuments(
   text: string,
@@ -47,7 +50,7 @@ export async function enrichMessageWithDocuments(
       (extracted) => (extracted.trim() ? extracted : "[文件内容为空]"),
       (error) => `[文件内容提取失败: ${errorMessage(error, "未知错误")}]`,
     );
-    enriched += `\n<file name="${filename}">\n${content}\n</file>`;
+    enriched += `\n<file name="${filename.replace(/["<>\p{Cc}]/gu, " ")}">\n${content.replace(FILE_TAG, "&lt;")}\n</file>`;
   }
   return enriched;
 }
