@@ -29,6 +29,7 @@ import {
 import type { QueryState } from "./query-state.ts";
 import type { RunRecord, StoredRun } from "./record/run-record.ts";
 import type { SessionRecorder } from "./record/session-recorder.ts";
+import { type RunTools, readAnswers } from "./requests/answer-reading.ts";
 import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retry.ts";
 import type { RequestRoute } from "./requests/request-route.ts";
 import { followRetryAfter } from "./requests/retry-after.ts";
@@ -340,16 +341,43 @@ function reasoningExtensions(query: AgentQuery): ExtensionFactory[] {
 
 function installStreamLayers(
   loop: AgentLoop,
-  { agent }: AgentSession,
+  session: AgentSession,
   { additions }: QueryState,
   route: RequestRoute | undefined,
 ): void {
-  const { createAssistantMessageEventStream } = loop;
+  const { agent } = session;
+  const { createAssistantMessageEventStream: createEventStream } = loop;
   const direct = route?.layer(agent.streamFunction) ?? agent.streamFunction;
-  const provider = wrapStreamWithEmptyResponseRetry(endSilenceAfterSleep(direct, createAssistantMessageEventStream), {
-    createEventStream: createAssistantMessageEventStream,
-  });
+  const read = readAnswers(endSilenceAfterSleep(direct, createEventStream), toolsOf(session), createEventStream);
+  const provider = wrapStreamWithEmptyResponseRetry(read, { createEventStream });
   agent.streamFunction = additions.wrapStream(provider, loop);
+}
+
+/** Model services refuse tools whose parameters have other names, such as Chinese ones. */
+const DECLARABLE = /^[\w.-]{1,64}$/;
+
+function toolsOf(session: AgentSession): RunTools {
+  const { agent } = session;
+  /** The tools that the present answer can call. The agent loop has copied them for this turn. */
+  let callable: typeof agent.state.tools = [];
+  const earlier = agent.prepareRequest;
+  agent.prepareRequest = async (request, signal) => {
+    const changed = (await earlier?.(request, signal)) || undefined;
+    callable = (changed?.context ?? request.context).tools ?? [];
+    return changed;
+  };
+  return {
+    all: () => session.getAllTools().filter(({ exposure }) => exposure !== "hidden"),
+    load(name) {
+      const { parameters } = session.getAllTools().find((tool) => tool.name === name) ?? {};
+      const names = Object.keys((parameters as { properties?: object } | undefined)?.properties ?? {});
+      if (!parameters || callable.some((tool) => tool.name === name) || !names.every((one) => DECLARABLE.test(one)))
+        return;
+      session.setActiveToolsByName([...session.getActiveToolNames(), name]);
+      const tool = agent.state.tools.find((one) => one.name === name);
+      if (tool) callable.push(tool);
+    },
+  };
 }
 
 /** When a limit is reached, the results of the running tools end the turn. */

@@ -102,6 +102,10 @@ const REFUSAL_OUTCOMES: Partial<Record<RefusalCause, Pick<TypedError, "code" | "
   "not-running": { code: "model_not_running", title: "模型服务没有启动" },
 };
 
+/** How the errors of models begin that can't work with tools. The adapter writes them. */
+const WRITTEN_TOOL_CALL = /^WRITTEN_TOOL_CALL: /;
+const REPEATED_TOOL_CALL = /^REPEATED_TOOL_CALL: /;
+
 /** The agent loop's words for a summary that the model hasn't written. Its request ends with no message of the person. */
 const FAILED_SUMMARY = /summarization failed/i;
 
@@ -262,6 +266,28 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
       canRetry: true,
       retryDelayMs: RETRY_DELAY_MS,
       originalError,
+    }),
+  },
+  {
+    when: ({ raw }) => WRITTEN_TOOL_CALL.test(raw),
+    error: ({ raw }) => ({
+      code: "tool_call_unreadable",
+      title: "模型没能调用工具",
+      message:
+        "模型把工具调用写成了文字，而且内容不对，提醒以后仍然如此，所以这一步没有执行。可以重试，或换一个更擅长使用工具的模型。",
+      actions: [RETRY, OTHER_MODEL],
+      canRetry: true,
+      details: [raw.replace(WRITTEN_TOOL_CALL, "")],
+    }),
+  },
+  {
+    when: ({ raw }) => REPEATED_TOOL_CALL.test(raw),
+    error: ({ raw }) => ({
+      code: "repeated_tool_call",
+      title: "模型在原地打转",
+      message: raw.replace(REPEATED_TOOL_CALL, ""),
+      actions: [RETRY, OTHER_MODEL],
+      canRetry: true,
     }),
   },
   {

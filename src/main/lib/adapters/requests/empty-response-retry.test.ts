@@ -82,7 +82,7 @@ test.each([
   ["the gateway's own words", reply("", { stopReason: "error", errorMessage: NO_OUTPUT }), true],
   ["another failure", reply("", { stopReason: "error", errorMessage: "Upstream returned 502" }), false],
   ["a tool call", reply("", { content: [{ type: "toolCall", id: "c", name: "ls", arguments: {} }] }), false],
-  ["a thought", reply("", { content: [{ type: "thinking", thinking: "hm" }] }), false],
+  ["a thought", reply("", { content: [{ type: "thinking", thinking: "hm" }] }), true],
 ])("empty or not: %s", (_name, message, isEmpty) => {
   expect(isEmptyAssistantResponse(message)).toBe(isEmpty);
 });

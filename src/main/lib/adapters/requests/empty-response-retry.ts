@@ -1,5 +1,5 @@
-// Some models now and then end a turn without a word and without a tool call. Such a reply is asked for again, with a
-// short reminder that only this request carries, before the turn counts as failed.
+// Some models now and then end a turn without a word and without a tool call, or with a call that can't be carried out.
+// Such a reply is asked for again, with a short reminder that only this request carries, before the turn counts as failed.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type {
   AgentLoop,
@@ -11,6 +11,7 @@ import type {
   StreamFn,
   TranscriptContext,
 } from "../../agent-loop/agent-loop.ts";
+import { WRITTEN_CALL } from "./answer-reading.ts";
 import { failedMessage } from "./failed-message.ts";
 
 /** Part of the error text by which the failure is recognised further up. */
@@ -20,6 +21,10 @@ const CONTINUATION_PROMPTS = [
   "Your previous reply was empty (no text and no tool call). Continue the current task from where you left off, based on the conversation and tool results above. If the task is already complete, reply to the user with the final answer.",
   "Your reply was empty again. Do not end the turn silently: either call the next tool needed for the current task, or write the reply to the user now.",
 ];
+
+/** The reply to a call that was written as a text and doesn't fit any tool. The model is told so once. */
+const sayWhatWasWrong = (fault: string) =>
+  `Your previous reply ended with a tool call that was written as text and was not carried out: ${fault}. Call the tool again, with its exact name and all required arguments, or answer the user.`;
 
 /** Tools that only show the person the progress. Some models call them together with their last words. */
 const TASK_TOOLS: readonly string[] = ["TaskCreate", "TaskUpdate"];
@@ -41,13 +46,20 @@ export function wrapStreamWithEmptyResponseRetry(
     const output = createEventStream();
     const run = async () => {
       let started = false;
+      let told: string | undefined;
       for (let attempt = 0; ; attempt++) {
-        const inner = await (attempt === 0
+        const reminder = told ?? CONTINUATION_PROMPTS[Math.min(attempt, CONTINUATION_PROMPTS.length) - 1];
+        const inner = await (reminder === undefined
           ? stream(model, context, options)
-          : stream(model, withContinuationPrompt(context, attempt), retryStreamOptions(model, options)));
-        const { committed, held, end, message, began } = await forwardAttempt(inner, output, started);
+          : stream(model, withReminder(context, reminder), retryStreamOptions(model, options)));
+        const { held, end, message, began } = await forwardAttempt(inner, output, started);
         started ||= began;
-        if (committed || !isEmptyAssistantResponse(message)) {
+        const fault = faultOfCall(message);
+        if (fault && !told && !options?.signal?.aborted) {
+          told = sayWhatWasWrong(fault);
+          continue;
+        }
+        if (!isEmptyAssistantResponse(message)) {
           for (const event of held) output.push(event);
           if (end) output.push(end);
           return output.end(message);
@@ -77,11 +89,13 @@ export function isEmptyAssistantResponse(message: AssistantMessage): boolean {
     (message.stopReason === "error" && GATEWAY_EMPTY_OUTPUT.test(message.errorMessage ?? ""));
   if (!couldBeEmpty) return false;
   return !message.content.some((block) => {
-    if (block.type === "text") return block.text.trim() !== "";
-    if (block.type === "thinking") return block.thinking.trim() !== "";
-    return block.type === "toolCall";
+    // Thoughts alone tell the person nothing.
+    return block.type === "text" ? block.text.trim() !== "" : block.type === "toolCall";
   });
 }
+
+const faultOfCall = ({ errorMessage = "" }: AssistantMessage): string | undefined =>
+  errorMessage.startsWith(WRITTEN_CALL) ? errorMessage.slice(WRITTEN_CALL.length) : undefined;
 
 /**
  * Whether the last reply was already the answer: it has text, and calls no tool whose result the model would have to
@@ -111,9 +125,7 @@ export function carriesVisibleContent(event: AssistantMessageEvent): boolean {
 interface Attempt {
   /** False if the request failed before the reply had begun. */
   began: boolean;
-  /** True once the reply has shown something. All events so far have been forwarded then. */
-  committed: boolean;
-  /** The events that came before that. */
+  /** The events that came before the reply has shown something. All later ones have been forwarded. */
   held: AssistantMessageEvent[];
   end: AssistantMessageEvent | undefined;
   message: AssistantMessage;
@@ -145,12 +157,11 @@ async function forwardAttempt(
       if (committed) for (const early of held.splice(0)) output.push(early);
     }
   }
-  return { began, committed, held, end, message: await inner.result() };
+  return { began, held, end, message: await inner.result() };
 }
 
 /** `context` must be the original one, so that only one reminder is added. */
-export function withContinuationPrompt(context: TranscriptContext, attempt: number): TranscriptContext {
-  const text = CONTINUATION_PROMPTS[Math.min(attempt, CONTINUATION_PROMPTS.length) - 1]!;
+export function withReminder(context: TranscriptContext, text: string): TranscriptContext {
   const reminder = { role: "user" as const, content: [{ type: "text" as const, text }], timestamp: Date.now() };
   return { ...context, messages: [...context.messages, reminder] } as TranscriptContext;
 }

@@ -10,11 +10,14 @@ const DECLARED = [
   "WebFetch",
   "BrowserObserve",
   "mcp__books__create_book",
+  "mcp__books__delete_book",
 ];
 
 test.each([
   ["Glob", "最接近的是 find"],
   ["apply_patch", "最接近的是 edit"],
+  ["apply_diff", "最接近的是 edit"],
+  ["complete_book", "最接近的是 mcp__books__create_book"],
   ["TodoWrite", "最接近的是 TaskCreate"],
   ["browser_observe", "最接近的是 BrowserObserve"],
   ["web_fetch_page", "最接近的是 WebFetch"],

@@ -10,6 +10,7 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   Task: "mcp__collaboration__delegate_agent",
   Agent: "mcp__collaboration__delegate_agent",
   apply_patch: "edit",
+  apply_diff: "edit",
   str_replace_editor: "edit",
   str_replace_based_edit_tool: "edit",
   create_file: "write",
@@ -17,13 +18,17 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   shell: "bash",
   run_terminal_cmd: "bash",
   execute_command: "bash",
+  run_command: "bash",
   list_dir: "ls",
+  list_files: "ls",
   file_search: "find",
 };
 const NOTHING_FOUND = "No matching tools found.";
 /** Model services refuse tools whose parameters have Chinese names, so such tools are never declared. */
 const SEARCH_IN_SCRIPT =
   '参数为中文名等的工具不能直接载入，只能在 codemode 脚本中调用：先用 `return await api({ query: "…" })` 查找，再调用 `tools.<名称>(参数)`。';
+/** Nobody should be led to these by a mistake. */
+const DESTRUCTIVE = /delete|remove|clear/i;
 /** The least share of letter pairs that both names must have, from 0 to 1. */
 const LEAST_LIKENESS = 0.5;
 
@@ -55,7 +60,8 @@ export function describeUnknownTool(wanted: string, declared: readonly string[],
 function findNearest(wanted: string, names: readonly string[]): string | undefined {
   const elsewhere = names.find((name) => name === NAMES_ELSEWHERE[wanted]);
   if (elsewhere) return elsewhere;
-  const ranked = names.map((name) => ({ name, likeness: compare(wanted, name) }));
+  const safe = names.filter((name) => !DESTRUCTIVE.test(name));
+  const ranked = safe.map((name) => ({ name, likeness: compare(wanted, name) }));
   const best = ranked.reduce((one, other) => (other.likeness > one.likeness ? other : one), { name: "", likeness: 0 });
   return best.likeness >= LEAST_LIKENESS ? best.name : undefined;
 }

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import { findTool } from "./tool-names.ts";
+import { readCalls } from "./written-calls.ts";
+import { joinThoughts, splitThoughts } from "./written-thoughts.ts";
+
+const TOOLS = [
+  {
+    name: "read",
+    parameters: {
+      type: "object",
+      properties: { path: { type: "string" }, offset: { type: "number" } },
+      required: ["path"],
+    },
+  },
+  { name: "pick", parameters: { type: "object", properties: { names: { type: "array" } } } },
+];
+const CALL = '{"name": "read", "arguments": {"path": "a.txt"}}';
+const READ = { name: "read", arguments: { path: "a.txt" } };
+
+test.each([
+  ["Hermes", `我来看看。\n<tool_call>\n${CALL}\n</tool_call>`, READ],
+  ["without an end", `<tool_call>${CALL}`, READ],
+  ["two of them", `<tool_call>${CALL}</tool_call>\n<tool_call>${CALL}</tool_call>`, READ],
+  ["GLM", "<tool_call>read\n<arg_key>path</arg_key>\n<arg_value>a.txt</arg_value>\n</tool_call>", READ],
+  [
+    "Qwen Coder",
+    "<tool_call>\n<function=read>\n<parameter=path>\na.txt\n</parameter>\n<parameter=offset>3</parameter>\n</function>\n</tool_call>",
+    { ...READ, arguments: { path: "a.txt", offset: 3 } },
+  ],
+  ["Llama", '<function=read>{"path": "a.txt"}</function>', READ],
+  ["Mistral", `[TOOL_CALLS][${CALL}]</s>`, READ],
+  ["Mistral, newer", '[TOOL_CALLS]read[ARGS]{"path": "a.txt"}', READ],
+  ["a record", `我来读取。\n\n${CALL}`, READ],
+  ["a record in a block", `\`\`\`json\n{\n  "tool": "Read",\n  "parameters": {"path": "a.txt"}\n}\n\`\`\``, READ],
+  [
+    "a list as a text",
+    '<tool_call>{"name": "functions.pick", "arguments": {"names": "[1]"}}</tool_call>',
+    { name: "pick", arguments: { names: [1] } },
+  ],
+])("a call that was written as a text is read: %s", (_form, said, call) => {
+  const read = readCalls(said, TOOLS, () => []);
+  expect([read?.calls[0], read?.fault]).toEqual([call, undefined]);
+  expect(read?.text).not.toMatch(/[{<[`]/);
+});
+
+test.each([
+  ["an explanation", `可以用 \`<tool_call>${CALL}</tool_call>\` 调用工具。`],
+  ["an example", `调用的格式是：\n${CALL}`],
+  ["a call within the answer", `<tool_call>${CALL}</tool_call>\n这样就能读取文件。`],
+  ["another record", '{"name": "shop", "arguments": {"path": "a.txt"}}'],
+  ["a configuration", 'package.json：\n```json\n{"name": "read", "version": "1.0.0"}\n```'],
+  ["what a file says", `文件的内容是：\n<tool_call>${CALL}</tool_call>`],
+])("%s stays a text", (what, said) => {
+  const heard = what === "what a file says" ? [`line\n<tool_call> ${CALL} </tool_call>`] : [];
+  expect(readCalls(said, TOOLS, () => heard)).toBeUndefined();
+});
+
+test.each([
+  ["<tool_call>{oops</tool_call>", "it could not be read"],
+  ['<tool_call>{"name": "fly", "arguments": {}}</tool_call>', 'there is no tool "fly"'],
+  ['{"name": "read", "arguments": {"file": "a"}}', '"read" also needs path'],
+])("a call that doesn't fit says why: %s", (said, fault) => {
+  expect(readCalls(said, TOOLS, () => [])).toMatchObject({ calls: [], fault });
+});
+
+test.each([
+  ["<think>\nHm.\n</think>\n\n你好", "Hm.", "你好"],
+  ["Hm. `a`\n</think>\n\n你好", "Hm. `a`", "你好"],
+  ["<think>```js\nhalf</think>你好", "```js\nhalf", "你好"],
+  ["<think>Hm", "Hm", ""],
+])("thoughts in an answer are found, and can be written again: %j", (said, thinking, text) => {
+  const split = splitThoughts(said)!;
+  expect(split).toMatchObject({ thinking, text });
+  expect(joinThoughts(split)).toBe(said);
+});
+
+test.each(["标签 </think> 表示结束。", "```html\n<think>\n</think>\n```", "I think> so"])(
+  "%j has no thoughts",
+  (said) => {
+    expect(splitThoughts(said)).toBeUndefined();
+  },
+);
+
+test("a tool is found by a name that differs only in case, prefix or tail", () => {
+  const names = ["READ", "functions.read", "read<|channel|>commentary"].map((name) => findTool(name, TOOLS)?.name);
+  expect(names).toEqual(["read", "read", "read"]);
+  expect(findTool("reader", TOOLS)).toBeUndefined();
+  expect(findTool("Ls", [{ name: "ls" }, { name: "LS" }])).toBeUndefined();
+});

@@ -1,0 +1,46 @@
+// Recognises a model that runs in a circle: it makes the same call again and again, and gets the same result.
+
+export interface AnsweredCall {
+  name: string;
+  arguments: unknown;
+  /** What the model read of the result. */
+  result: string;
+}
+
+/** From this call on, the model is told that it has the result already. */
+export const TOLD_AT = 3;
+/** After so many, it is stopped. */
+export const STOPPED_AFTER = 6;
+
+export const ALREADY_HERE =
+  "（这个调用和前几次完全相同，结果也相同，你已经有这个结果了。不要再重复它：直接使用结果，换一种做法，或者答复用户。）";
+export const sayInCircle = (name: string): string =>
+  `模型连续 ${STOPPED_AFTER} 次用同样的参数调用 ${name}，得到的都是同样的结果，已停止。可以换个说法重试，或换一个模型。`;
+
+/** Such calls wait for something, or act on what changes by itself. */
+const MAY_REPEAT = /^(?:Browser|Computer)|(?:^|[_\W])(?:wait|status|progress|poll|sleep)|Wait|Status/;
+const WAITING_COMMAND = /\b(?:sleep|wait|timeout|Start-Sleep|ping)\b/;
+
+/** Ids are made anew each time. */
+const IDS = /[0-9a-f]{8}-[0-9a-f-]{27}|\b(?=[a-z]*\d)[0-9a-f]{12,}\b|"\w*id\\?"\s*:\s*(?:\\?"[^"]*"|\d+)/gi;
+
+/** For each call, how many equal ones stand in a row there, with itself. 0 if it may be repeated. */
+export function countRepeats(calls: readonly AnsweredCall[]): number[] {
+  let last: string | undefined;
+  let count = 0;
+  return calls.map((call) => {
+    if (mayRepeat(call)) {
+      last = undefined;
+      return 0;
+    }
+    const now = `${call.name} ${JSON.stringify(call.arguments)} ${call.result.replaceAll(IDS, "#")}`;
+    count = now === last ? count + 1 : 1;
+    last = now;
+    return count;
+  });
+}
+
+function mayRepeat({ name, arguments: input }: AnsweredCall): boolean {
+  const { command } = (input ?? {}) as { command?: unknown };
+  return MAY_REPEAT.test(name) || (typeof command === "string" && WAITING_COMMAND.test(command));
+}

@@ -1,0 +1,156 @@
+// Some models write the call of a tool into their answer, in the form that their chat template knows, and the server
+// passes it on as a text. Only an answer that ends with such a call means it.
+import { isRecord } from "../is-record.ts";
+import { parseJson } from "../parse-json.ts";
+import { maskCode } from "./code-spans.ts";
+import { findTool, missingArguments, type OfferedTool, readArguments, readTexts } from "./tool-names.ts";
+
+export interface WrittenCalls {
+  /** The answer before the calls. */
+  text: string;
+  calls: { name: string; arguments: Record<string, unknown> }[];
+  /** Why they can't be carried out, for the model. */
+  fault?: string;
+}
+
+/** The signs with which a call begins. */
+const MARK = /<tool_call>|<function=|\[TOOL_CALLS\]|<\|tool_call/;
+/** Signs of chat templates that say nothing. */
+const TEMPLATE_SIGNS = /(?:<\|(?:im_end|eot_id|eom_id|end|endoftext)\|>|<\/s>|\s)+$/;
+/** A record that names a tool first, as the whole rest of the answer, also in a block of code. */
+const RECORD =
+  /(?:^|\n)[ \t]*(?:```[\w-]*[ \t]*\n\s*)?([[{]\s*(?:\{\s*)?"(?:name|tool|tool_name|function|type|tool_calls)"\s*:[\s\S]*)$/;
+/** What comes before an example. */
+const EXAMPLE =
+  /(?:例如|比如|示例|例子|样例|格式|写法|如下所示|for example|e\.g\.|such as|example|format|looks? like)[^\n]{0,40}$/i;
+
+/** `heard` are the texts of others, such as results of tools: what an answer quotes from them is no call. */
+export function readCalls(
+  said: string,
+  tools: readonly OfferedTool[],
+  heard: () => string[],
+): WrittenCalls | undefined {
+  const start = findStart(said);
+  if (start === undefined) return undefined;
+  const text = said.slice(0, start).trimEnd();
+  const written = said.slice(start).replace(TEMPLATE_SIGNS, "");
+  const isMarked = MARK.test(written.slice(0, 20));
+  const found = isMarked ? readMarked(written, tools) : readRecords(withoutFence(written), tools);
+  if (!found) return undefined;
+  if (!isMarked && EXAMPLE.test(text.slice(-80))) return undefined;
+  const pressed = press(written);
+  if (heard().some((one) => press(one).includes(pressed))) return undefined;
+  return { text, ...found };
+}
+
+/** The part of an unfinished answer that is certainly no call. */
+export function withoutBegunCall(said: string): string {
+  const start = findStart(said);
+  return start === undefined ? said : said.slice(0, start).trimEnd();
+}
+
+export const mayHoldCall = (said: string): boolean => MARK.test(said) || RECORD.test(said);
+
+const press = (text: string) => text.replaceAll(/[\s\\]+/g, "");
+
+function findStart(said: string): number | undefined {
+  const marked = MARK.exec(maskCode(said));
+  if (marked) return marked.index;
+  const record = RECORD.exec(said);
+  return record ? record.index : undefined;
+}
+
+const withoutFence = (written: string) =>
+  written
+    .trim()
+    .replace(/^```[\w-]*\s*/, "")
+    .replace(/\s*```$/, "");
+
+type Found = Pick<WrittenCalls, "calls" | "fault">;
+
+/** Undefined if more follows than calls: then the answer is about them. */
+function readMarked(written: string, tools: readonly OfferedTool[]): Found | undefined {
+  const bodies: string[] = [];
+  const rest = written
+    .replaceAll(/<tool_call>([\s\S]*?)(?:<\/tool_call>|(?=<tool_call>)|$)/g, (_, body: string) => keep(bodies, body))
+    .replaceAll(/<function=[^>]+>[\s\S]*?(?:<\/function>|$)/g, (body) => keep(bodies, body))
+    .replaceAll(/\[TOOL_CALLS\]([\s\S]*)$/g, (_, body: string) => keep(bodies, body))
+    .replaceAll(
+      /<\|tool_calls?(?:_begin|_start)?\|>([\s\S]*?)(?:<\|[\w/]*tool_calls?(?:_end)?\|>|$)/g,
+      (_, body: string) => keep(bodies, body),
+    );
+  if (rest.trim() !== "") return undefined;
+  return join(bodies.map((body) => readBody(body.trim(), tools)));
+}
+
+function keep(bodies: string[], body: string): string {
+  bodies.push(body);
+  return "";
+}
+
+const UNREADABLE: Found = { calls: [], fault: "it could not be read" };
+
+function join(parts: Found[]): Found {
+  const fault = parts.find((part) => part.fault)?.fault;
+  return fault || parts.length === 0
+    ? { calls: [], fault: fault ?? UNREADABLE.fault }
+    : { calls: parts.flatMap(({ calls }) => calls) };
+}
+
+function readBody(body: string, tools: readonly OfferedTool[]): Found {
+  const xml = /^<function=([^>]+)>([\s\S]*?)(?:<\/function>)?$/.exec(body);
+  if (xml) {
+    const [, name = "", inner = ""] = xml;
+    const record = parseJson(inner);
+    return isRecord(record)
+      ? fit(name, record, tools)
+      : fitTexts(name, pairs(inner, /<parameter=([^>]+)>\n?([\s\S]*?)\n?<\/parameter>/g), tools);
+  }
+  const glm = /^([\w.:/-]+)\s*(<arg_key>[\s\S]*)?$/.exec(body);
+  if (glm)
+    return fitTexts(
+      glm[1]!,
+      pairs(glm[2] ?? "", /<arg_key>([\s\S]*?)<\/arg_key>\s*<arg_value>([\s\S]*?)<\/arg_value>/g),
+      tools,
+    );
+  const named = /^([\w.-]+)\s*(?:\[ARGS\])?\s*(\{[\s\S]*\})$/.exec(body);
+  const record = named && parseJson(named[2]!);
+  if (named && isRecord(record)) return fit(named[1]!, record, tools);
+  return readRecords(body, tools, true) ?? UNREADABLE;
+}
+
+const pairs = (text: string, pattern: RegExp): Record<string, string> =>
+  Object.fromEntries([...text.matchAll(pattern)].map(([, name, value]) => [name!.trim(), value!]));
+
+/** Without a mark, only records that name an offered tool and its arguments are calls. */
+function readRecords(written: string, tools: readonly OfferedTool[], isMarked = false): Found | undefined {
+  const parsed = parseJson(written);
+  const inner = isRecord(parsed) && Array.isArray(parsed.tool_calls) ? parsed.tool_calls : parsed;
+  const records = Array.isArray(inner) ? inner : [inner];
+  const calls = records.map(readRecord);
+  const isCall = calls.length > 0 && calls.every((call) => call && (isMarked || findTool(call.name, tools)));
+  return isCall ? join(calls.map((call) => fit(call!.name, call!.input, tools))) : undefined;
+}
+
+function readRecord(record: unknown): { name: string; input: Record<string, unknown> } | undefined {
+  if (!isRecord(record)) return undefined;
+  if (isRecord(record.function)) return readRecord(record.function);
+  const name = record.name ?? record.tool ?? record.tool_name ?? record.function;
+  const given = record.arguments ?? record.parameters ?? record.args ?? record.input ?? record.tool_input;
+  const input = typeof given === "string" ? parseJson(given) : given;
+  return typeof name === "string" && isRecord(input) ? { name, input } : undefined;
+}
+
+function fitTexts(name: string, given: Record<string, string>, tools: readonly OfferedTool[]): Found {
+  const tool = findTool(name, tools);
+  return fit(name, tool ? readTexts(tool, given) : given, tools);
+}
+
+function fit(name: string, given: Record<string, unknown>, tools: readonly OfferedTool[]): Found {
+  const tool = findTool(name, tools);
+  if (!tool) return { calls: [], fault: `there is no tool "${name}"` };
+  const input = readArguments(tool, given);
+  const missing = missingArguments(tool, input);
+  if (missing.length > 0) return { calls: [], fault: `"${tool.name}" also needs ${missing.join(", ")}` };
+  return { calls: [{ name: tool.name, arguments: input }] };
+}

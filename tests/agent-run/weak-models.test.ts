@@ -1,0 +1,106 @@
+// Tests what small models and their servers do wrong, in sessions and chats. What a model has meant is done. If nothing
+// was done, nobody reads that it was.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { ModelStep } from "../../services/local/models/model-server.ts";
+import { WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
+import { openWorldOfOwnModels } from "./own-models.ts";
+
+const MODEL = "small-model";
+const written = (name: string, args: object) =>
+  `<tool_call>\n${JSON.stringify({ name, arguments: args })}\n</tool_call>`;
+const call = (name: string, args: object): ModelStep => ({ tools: [{ name, args }] });
+const times = (count: number, step: ModelStep) => Array.from({ length: count }, () => step);
+
+/** Must be searched for, and wants a list. */
+const SHOP = {
+  name: "mcp__shop__order",
+  label: "order",
+  description: "Orders things.",
+  exposure: "deferred" as const,
+  parameters: {
+    type: "object",
+    properties: { names: { type: "array", items: { type: "string" } } },
+    required: ["names"],
+  },
+  execute: async (_id: string, { names }: Record<string, unknown>) => ({
+    content: [{ type: "text" as const, text: `ordered ${(names as string[]).join(" and ")}` }],
+  }),
+};
+
+test("what a weak model has meant is done, and what it hasn't done isn't told as done", {
+  timeout: 120_000,
+}, async () => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  const { world, servers, choose, close } = await openWorldOfOwnModels([
+    { family: "local", protocol: "openai", model: MODEL },
+  ]);
+  using _removed = world;
+  const server = servers[0]!;
+  const { tools } = world.services;
+  const buildTools = tools.buildPiBuiltinTools;
+  tools.buildPiBuiltinTools = async (context) => {
+    const built = await buildTools(context);
+    return { ...built, tools: [...built.tools, SHOP] };
+  };
+  const folder = join(
+    world.sessions.resolveAgentCwd(WORKSPACE, world.newSession({ workspaceId: WORKSPACE.id }))!,
+    "..",
+  );
+  const touch = (name: string) => ({ command: `touch ${join(folder, name)}` });
+
+  const rows: [what: string, steps: ModelStep[], end: string | RegExp, made?: string][] = [
+    [
+      "a call as a text",
+      [{ text: `好的。\n${written("bash", touch("a"))}` }, { text: "Done." }],
+      "assistant: Done.",
+      "a",
+    ],
+    [
+      "a record in a block",
+      [{ text: `\`\`\`json\n${JSON.stringify({ name: "Bash", arguments: touch("b") })}\n\`\`\`` }, { text: "Done." }],
+      "assistant: Done.",
+      "b",
+    ],
+    ["a name with a prefix", [call("functions.bash", touch("c")), { text: "Done." }], "assistant: Done.", "c"],
+    [
+      "a tool that wasn't searched for",
+      [call(SHOP.name, { names: '["tea", "milk"]' }), { text: "Done." }],
+      "assistant: Done.",
+    ],
+    [
+      "a call that is mended",
+      [{ text: written("fly", {}) }, { text: written("bash", touch("d")) }, { text: "Done." }],
+      "assistant: Done.",
+      "d",
+    ],
+    ["a call that never fits", times(2, { text: written("fly", {}) }), /模型没能调用工具|模型把工具调用写成了文字/],
+    ["thoughts alone", times(3, { thinking: "Hm." }), /空响应|空内容/],
+    ["thoughts alone, as a text", times(3, { text: "<think>Hm." }), /空响应|空内容/],
+    ["thoughts without a beginning", [{ text: ["Hm.\n", "</think>\n\n", "Hello."] }], "assistant: thinkingHello."],
+    ["a circle", times(7, call("ls", { path: folder })), /连续 6 次用同样的参数调用 ls/],
+  ];
+  for (const [what, steps, end, made] of rows) {
+    const asked = server.requests.length;
+    server.push(...steps);
+    const id = world.newSession({ workspaceId: WORKSPACE.id });
+    await world.send(id, "do it", choose(MODEL));
+    const last = world.transcript(id).findLast((line) => !line.startsWith("result"));
+    if (typeof end === "string") expect.soft(last, what).toBe(end);
+    else expect.soft(last, what).toMatch(end);
+    if (made) expect.soft(existsSync(join(folder, made)), what).toBe(true);
+    if (what.includes("searched"))
+      expect.soft(JSON.stringify(server.requests.at(-1)!.body)).toContain("ordered tea and milk");
+    if (what === "a circle") expect.soft(server.requests.length - asked, what).toBe(6);
+    expect
+      .soft(
+        server.requests.slice(asked).flatMap(({ refusal }) => refusal ?? []),
+        what,
+      )
+      .toEqual([]);
+    while (server.pending() > 0)
+      await fetch(`${server.url}/v1/chat/completions`, { method: "POST", body: '{"messages":[]}' });
+  }
+  await close();
+});
