@@ -24,7 +24,7 @@ it("sends selected and written answers, and leaves out questions that weren't op
 
   draft = showQuestion(draft, request.questions, 1);
   draft = chooseOption(draft, several!, "C");
-  expect(buildAnswers(request, draft)).toEqual({ "0": "C", "哪些？": "A, C" });
+  expect(buildAnswers(request, draft)).toEqual({ "0": "C", "哪些？": "C" });
 
   draft = changeAnswer(toggleCustomAnswer(draft), { customText: " 都要 " });
   expect(buildAnswers(request, draft)).toEqual({ "0": "C", "哪些？": "都要" });

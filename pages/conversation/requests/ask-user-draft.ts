@@ -13,12 +13,16 @@ export function answerAt({ answers }: AskUserDraft, index: number): AskUserAnswe
   return answers[index] ?? NO_ANSWER;
 }
 
-/** When a question is shown for the first time, its first option is selected. */
+/**
+ * When a question is shown for the first time, its first option is selected, unless several may be: nobody would notice one
+ * that was selected before they chose theirs.
+ */
 export function showQuestion(draft: AskUserDraft, questions: AskUserQuestion[], wanted: number): AskUserDraft {
   const activeTab = Math.max(0, Math.min(wanted, questions.length - 1));
-  const first = questions[activeTab]?.options?.[0]?.label;
+  const { options, multiSelect } = questions[activeTab] ?? {};
+  const first = options?.[0]?.label;
   const answers =
-    draft.answers[activeTab] || first === undefined
+    draft.answers[activeTab] || first === undefined || multiSelect
       ? draft.answers
       : { ...draft.answers, [activeTab]: { ...NO_ANSWER, selected: [first] } };
   return { activeTab, focusedOptIdx: -1, answers };

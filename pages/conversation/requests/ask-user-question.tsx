@@ -1,5 +1,5 @@
-// A question with its options and a field for another answer. The arrow keys move between the options, Space selects
-// one, and Enter confirms the focused one.
+// A question with its options and a field for another answer. The arrow keys move between the options, Space or an option's
+// number selects it, and Enter confirms the focused one.
 import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
 import { Check } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
@@ -36,12 +36,15 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
 
   const choose = (label: string) => onChange((present) => chooseOption(present, question, label));
   const highlight = (index: number) => onChange((present) => ({ ...present, focusedOptIdx: index }));
+  const goTo = (index: number) => {
+    list.current?.querySelectorAll("button")[index]?.focus();
+    highlight(index);
+  };
   const move = (steps: number) => {
     const count = options.length + 1;
     const from = draft.focusedOptIdx < 0 && steps < 0 ? 0 : draft.focusedOptIdx;
     const index = (from + steps + count) % count;
-    list.current?.querySelectorAll("button")[index]?.focus();
-    highlight(index);
+    goTo(index);
     // If several answers are allowed, the arrow keys only move and don't select.
     if (multiSelect) return;
     if (index < options.length) choose(options[index]!.label);
@@ -57,6 +60,13 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
   };
   useImperativeHandle(ref, () => (key) => {
     const steps: Record<string, () => void> = { ArrowDown: () => move(1), ArrowUp: () => move(-1), Enter: enter };
+    const index = Number(key) - 1;
+    if (index in options || index === options.length) {
+      goTo(index);
+      if (options[index]) choose(options[index].label);
+      else if (!showCustom) onChange(toggleCustomAnswer);
+      return true;
+    }
     steps[key]?.();
     return key in steps;
   });

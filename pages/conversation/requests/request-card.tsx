@@ -1,6 +1,6 @@
 // The frame of all cards in which the agent waits for the person: a title, the content, the buttons to continue, and
 // one to stop.
-import { X } from "lucide-react";
+import { Square } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -56,7 +56,7 @@ export function RequestCard(props: RequestCardProps) {
           {aside}
           <Tooltip content={closeLabel}>
             <Button variant="ghost" size="icon-sm" aria-label={closeLabel} onClick={onClose}>
-              <X />
+              <Square className="fill-current" />
             </Button>
           </Tooltip>
         </div>

@@ -110,7 +110,13 @@ it("handles only the keys that are meant for the card", async () => {
       "one Enter answers only one card",
       [PLAN, PERMISSION, QUESTION],
       () => press("Enter", "Enter"),
-      ['{"哪里？":"室内","谁来？":"甲"}'],
+      ['{"哪里？":"室内"}'],
+    ],
+    [
+      "a digit selects its answer, and takes back one of several",
+      [QUESTION],
+      () => press("2", "Enter", "3", "2", "1", "2", "Enter"),
+      ['{"哪里？":"露天","谁来？":"丙, 甲"}'],
     ],
     [
       "Enter first selects the option that was focused with Tab",
@@ -120,7 +126,7 @@ it("handles only the keys that are meant for the card", async () => {
           .getByRole("button", { name: "露天" })
           .focus()
           .then(() => press("Enter", "Enter", "Enter")),
-      ['{"哪里？":"露天","谁来？":"甲"}'],
+      ['{"哪里？":"露天"}'],
     ],
   ];
   for (const [what, requests, keys, expected] of rows) {
@@ -171,7 +177,7 @@ it("allows several options to be selected with keys, and keeps an incomplete ans
   await page.locator(`[data-active][data-session-id="${SESSION}"]`).click();
   await page.getByRole("button", { name: "丙", pressed: true }).waitFor();
   await page.getByRole("button", { name: "确认", exact: true }).click();
-  await expect.poll(answers).toEqual(['{"哪里？":"露天","谁来？":"甲, 丙"}']);
+  await expect.poll(answers).toEqual(['{"哪里？":"露天","谁来？":"丙"}']);
 });
 
 it("opens a plan beside its card only once", async () => {
@@ -216,7 +222,7 @@ it("ignores keys if the person is still typing when the card appears", async () 
   expect(await answers()).toEqual([]);
   // Once there was a pause, keys may follow each other quickly.
   await press("Enter", "Enter");
-  expect(await answers()).toEqual(['{"哪里？":"室内","谁来？":"甲"}']);
+  expect(await answers()).toEqual(['{"哪里？":"室内"}']);
 });
 
 it("always keeps the focus in the page: the card gets it first, then the composer", async () => {
