@@ -73,3 +73,17 @@ export function shiftFormula(formula: string, rows: number, columns: number): st
     return from ? `${fixedFrom}${shift(fixedFrom, from)}:${fixedTo}${shift(fixedTo, to)}` : all;
   });
 }
+
+/** The rows that a formula names, in its order. Whole columns have none. */
+export function rowsNamed(formula: string): { row: string | undefined; isFixed: boolean }[] {
+  return Array.from(formula.matchAll(REFERENCES), (found) => ({ row: found[4], isFixed: found[3] === "$" }));
+}
+
+/** A formula with "$" before some of its rows, so that they stay when it is copied. */
+export function fixRows(formula: string, isMeant: (row: string, index: number) => boolean): string {
+  let index = -1;
+  return formula.replace(REFERENCES, (all, _, column?: string, fixed?: string, row?: string) => {
+    index++;
+    return column && row && !fixed && isMeant(row, index) ? `${all.slice(0, -row.length)}$${row}` : all;
+  });
+}

@@ -51,6 +51,14 @@ const FIRST: Row[] = [
   ["1月", 10, "=B2*3"],
   ["合计", "=SUM(B2:B2)", "=SUM(C2)"],
 ];
+/** Typed row by row, without "$". */
+const BY_HAND: Row[] = [
+  ["月份", "金额", "累计", "占比"],
+  ["1月", 10, "=SUM(B2:B2)", "=B2/SUM(B2:B4)"],
+  ["2月", 20, "=SUM(B2:B3)", "=B3/SUM(B2:B4)"],
+  ["3月", 10, "=SUM(B2:B4)", "=B4/SUM(B2:B4)"],
+  ["全年", "=SUM(B2:B4)", null, null],
+];
 const NEWEST_FIRST: Row[] = [
   ["摘要", "金额", "余额"],
   ["货款", 50, "=C3+B2"],
@@ -77,6 +85,20 @@ test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
   ["shares", MONTHS, [insert(5, ["4月", 40])], "D", ["占比", "0.125", "0.25", "0.125", "0.5", "1"]],
   ["what is paid so far", MONTHS, [insert(5, ["4月", 5])], "E", ["已缴", "20", "40", "20", "10", "90"]],
   ["the month before", MONTHS, [insert(4, ["补", 40])], "F", ["环比", "", "2", "2", "0.25", ""]],
+  [
+    "sums so far that were typed by hand",
+    BY_HAND,
+    [insert(5, ["4月", 40]), insert(4, ["补", 20])],
+    "C",
+    ["累计", "10", "30", "50", "60", "100", ""],
+  ],
+  [
+    "shares that were typed by hand",
+    BY_HAND,
+    [insert(5, ["4月", 40]), insert(4, ["补", 20])],
+    "D",
+    ["占比", "0.1", "0.2", "0.2", "0.1", "0.4", ""],
+  ],
   ["a single record", FIRST, [insert(3, ["2月", 20])], "C", ["金额", "30", "60", "90"]],
   ["the newest first", NEWEST_FIRST, [insert(2, ["利息", 1])], "C", ["余额", "121", "120", "70", "100", ""]],
   ["the newest first, in between", NEWEST_FIRST, [insert(3, ["利息", 1])], "C", ["余额", "121", "71", "70", "100", ""]],

@@ -1,8 +1,18 @@
 // What refers to a table's records when new ones come in: the next balance builds on them, and totals, reports and charts
 // take them in.
-import { type Area, cellName, columnNumber, shiftFormula } from "./addresses.ts";
+import { type Area, cellName } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import { changeAreas, type FormulaPlace, formulaPlaces, moveRows } from "./formula-places.ts";
+import {
+  areasNamed,
+  asCopied,
+  type Copied,
+  type InCell,
+  isCarriedOn,
+  isOfRecord,
+  type Named,
+  sumsUp,
+} from "./record-formulas.ts";
 import type { Sheet } from "./sheet.ts";
 import { findTable, isBelowData } from "./table.ts";
 import type { Workbook } from "./workbook.ts";
@@ -21,100 +31,13 @@ export interface NewRows {
   columns?: Pick<Area, "left" | "right">;
 }
 
-export type InCell = Pick<FormulaPlace, "text"> & { sheet: Sheet; row: number; column: number };
-
 const isInCell = (place: FormulaPlace): place is FormulaPlace & InCell => place.row !== undefined;
-
-interface Named extends Area {
-  isRange: boolean;
-  isTopFixed: boolean;
-  isBottomFixed: boolean;
-}
-
-/** Only of cells: a table doesn't grow into whole columns or rows, such as the names that each printed page repeats. */
-function readNamed(area: string): Named | undefined {
-  const corners = [...area.matchAll(/([A-Z]+)(\$?)(\d+)/gi)].map(([, letters = "", fixed, row]) => ({
-    column: columnNumber(letters),
-    row: Number(row),
-    isFixed: fixed === "$",
-  }));
-  const [first, last = first] = corners;
-  if (!first || !last) return undefined;
-  return {
-    top: first.row,
-    bottom: last.row,
-    left: first.column,
-    right: last.column,
-    isRange: corners.length > 1,
-    isTopFixed: first.isFixed,
-    isBottomFixed: last.isFixed,
-  };
-}
 
 function withRows(area: string, top: number, bottom: number): string {
   const [first = "", last] = area.split(":");
   const start = first.replace(/\d+/, String(top));
   return last === undefined ? start : `${start}:${last.replace(/\d+/, String(bottom))}`;
 }
-
-/** What a formula names on its own sheet. */
-function ownAreas({ text, sheet }: InCell): Named[] {
-  const found: Named[] = [];
-  changeAreas(text, sheet.name, sheet.name, (area) => {
-    const named = readNamed(area);
-    if (named) found.push(named);
-    return area;
-  });
-  return found;
-}
-
-/** Whether the row above or below says the same of itself. */
-export function isRepeated({ text, sheet, row, column }: InCell): boolean {
-  return [-1, 1].some((step) => sheet.cell(row + step, column)?.formula === shiftFormula(text, step, 0));
-}
-
-/** Whether an area is a value of the row above, or all that there is so far. */
-function isRunning(
-  { top, bottom, left, isRange, isBottomFixed }: Named,
-  { sheet, row, column }: Omit<InCell, "text">,
-): boolean {
-  if (isBottomFixed || bottom < row - 1 || bottom > row) return false;
-  if (!isRange) return bottom === row - 1;
-  // A share of the whole names the same area in each row.
-  const above = sheet.cell(row - 1, column)?.formula ?? "";
-  const isSame = (other: Named) => other.top === top && other.bottom === bottom && other.left === left;
-  return top < row && !ownAreas({ text: above, sheet, row, column }).some(isSame);
-}
-
-/** Whether a formula says something of its own record, as "=E2+C3-D3" does in row 3, so that others could say the same. */
-export function isOfRecord(place: InCell): boolean {
-  if (isRepeated(place)) return true;
-  const { text, row } = place;
-  const areas = ownAreas(place).filter(({ isTopFixed, isBottomFixed }) => !(isTopFixed && isBottomFixed));
-  const isHere = ({ top, bottom }: Named) => top === row && bottom === row;
-  const saysOwn = /\[(#This Row\]|@)/i.test(text) || areas.some(({ bottom }) => bottom === row);
-  return saysOwn && areas.every((area) => isHere(area) || isRunning(area, place));
-}
-
-/** Whether a column carries something on from record to record, so that its last value stands for all of them. */
-export function isCarriedOn(sheet: Sheet, row: number, column: number): boolean {
-  const text = sheet.cell(row, column)?.formula;
-  if (!text) return false;
-  const place = { text, sheet, row, column };
-  return isOfRecord(place) && ownAreas(place).some((area) => isRunning(area, place));
-}
-
-/** Whether a formula sums up what stands above `row`. */
-export const sumsUp = (place: InCell, row = place.row) =>
-  ownAreas(place).some(({ isRange, bottom }) => isRange && bottom === row - 1) && !isOfRecord(place);
-
-/** Who writes a sum so far by hand leaves out the "$" that keeps its beginning when the formula is copied. */
-export const fixBeginnings = (place: InCell) =>
-  changeAreas(place.text, place.sheet.name, place.sheet.name, (area) => {
-    const named = readNamed(area);
-    const isSum = named?.isRange && named.top < place.row && !named.isTopFixed;
-    return isSum ? area.replace(/\d+/, "$$$&") : area;
-  });
 
 const isFilled = ({ value, formula, inline }: Cell) => (value ?? formula ?? inline) !== undefined;
 
@@ -177,7 +100,8 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   const totalled = new Set<number>();
   for (const place of places)
     if (isNext(place) && sumsUp(place, from))
-      for (const { top, bottom, isRange } of ownAreas(place)) if (isRange && bottom === last) totalled.add(top);
+      for (const named of areasNamed(place.text, sheet.name, sheet.name))
+        if (named?.isRange && named.bottom === last) totalled.add(named.top);
   const isAtEnd = Boolean(columns) || next !== from || totalled.size > 0 || isBelowRecords(workbook, sheet, from);
   const isFirst = !isAtEnd && isBeginning(from);
   /** Whether nothing of the table stands above an area. */
@@ -190,19 +114,24 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   let hasTotal = false;
   const moveRow = (row: number) => (row >= from ? row + moved : row);
 
-  function follow(place: FormulaPlace, area: string): string {
+  const isBeside = (named: Named | undefined): named is Named => {
+    if (!named || records === 0) return false;
+    const { top, bottom, left, right } = named;
+    const isApart = columns && (left > columns.right || right < columns.left);
+    return !isApart && (top === from || bottom === last || (top < from && bottom > last));
+  };
+
+  function follow(place: FormulaPlace, area: string, named: Named, copied: Copied | undefined): string {
     const plain = moveRows(area, from, moved);
-    const named = readNamed(area);
-    if (!named || records === 0) return plain;
     const { top, bottom, left, right, isRange, isBottomFixed } = named;
-    const isBeside = top === from || bottom === last || (top < from && bottom > last);
-    if (!isBeside || (columns && (left > columns.right || right < columns.left))) return plain;
     const isHere = place.sheet === sheet;
-    if (isInCell(place) && !isBottomFixed && isHere && isOfRecord(place)) return followInRecord(place, area, named);
-    if (isInCell(place) && !isBottomFixed && !isHere && isRepeated(place)) {
-      // A list of its own that follows this one row by row.
-      if (bottom === last && isAtEnd) tell(missed, place);
-      return plain;
+    if (isInCell(place) && copied && !isBottomFixed) {
+      if (isHere && isOfRecord(place, copied)) return followInRecord(place, area, named);
+      if (!isHere && copied.isRepeated) {
+        // A list of its own that follows this one row by row.
+        if (bottom === last && isAtEnd) tell(missed, place);
+        return plain;
+      }
     }
     const isTall = isRange && (top < bottom || left === right);
     if (isTall && (bottom === last ? isWhole(named) : top === from && isFirst)) {
@@ -217,8 +146,7 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   }
 
   /** A record's own formula goes on to mean its row, the one beside it, or as many rows up to it as before. */
-  function followInRecord(place: InCell, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
-    const { row } = place;
+  function followInRecord({ row }: InCell, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
     const plain = moveRows(area, from, moved);
     if (!isRange) {
       if (row === from && bottom === last && filled.has(left)) return withRows(area, last + moved, last + moved);
@@ -226,8 +154,7 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
       return row === last && top === from && filled.has(left) ? area : plain;
     }
     if (row < from) return plain;
-    if (isTopFixed || !isRepeated(place))
-      return withRows(area, top === from && isFirst && top < row ? top : moveRow(top), bottom + moved);
+    if (isTopFixed) return withRows(area, top === from && isFirst && top < row ? top : moveRow(top), bottom + moved);
     const isWindow = top < from && bottom <= row && filled.size > 0;
     return isWindow ? withRows(area, top + moved, bottom + moved) : plain;
   }
@@ -242,7 +169,13 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   const hasOneRecord = records > 0 && isBeginning(last);
   const changes = places.flatMap((place) => {
     const text = hasOneRecord && isNext(place) ? withRange(place.text, last) : place.text;
-    const changed = changeAreas(text, sheet.name, place.sheet?.name, (area) => follow(place, area));
+    const isTouched = areasNamed(text, sheet.name, place.sheet?.name).some(isBeside);
+    const copied = isTouched && isInCell(place) ? asCopied({ ...place, text }) : undefined;
+    const areas = isTouched ? areasNamed(copied?.text ?? text, sheet.name, place.sheet?.name) : [];
+    const changed = changeAreas(text, sheet.name, place.sheet?.name, (area) => {
+      const named = areas.shift();
+      return isBeside(named) ? follow(place, area, named, copied) : moveRows(area, from, moved);
+    });
     return changed === place.text ? [] : { place, changed };
   });
   return {

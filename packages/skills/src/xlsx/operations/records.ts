@@ -1,19 +1,10 @@
 // New records of a table: they go on with the formulas of its columns, and what sums them up takes them in.
-import { type Area, columnName, shiftFormula } from "../addresses.ts";
+import { type Area, columnName, fixRows, rowsNamed, shiftFormula } from "../addresses.ts";
 import { shownFormula } from "../formulas.ts";
 import { growFrames, ownTables } from "../growing-frames.ts";
 import { nameSome } from "../insert-rows.ts";
-import {
-  findFollowers,
-  fixBeginnings,
-  type InCell,
-  isBelowRecords,
-  isCarriedOn,
-  isEmptyRow,
-  isOfRecord,
-  isRepeated,
-  sumsUp,
-} from "../new-records.ts";
+import { findFollowers, isBelowRecords, isEmptyRow } from "../new-records.ts";
+import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
 import type { Sheet } from "../sheet.ts";
 import { isBelowData } from "../table.ts";
 import type { Workbook } from "../workbook.ts";
@@ -50,7 +41,8 @@ export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left
       for (const [column, model] of repeated) {
         const beside = model.row >= from ? model.row + moved : model.row;
         const { formula: text = "", style } = sheet.cell(beside, column)!;
-        const formula = model.isAlone ? fixBeginnings({ text, sheet, row: beside, column }) : text;
+        const marks = rowsNamed(model.copied);
+        const formula = fixRows(text, (_, index) => Boolean(marks[index]?.isFixed));
         for (const [index, row] of written.entries()) {
           if (!isOpen(row, column)) continue;
           const own = shiftFormula(formula, from + index - beside, 0);
@@ -77,33 +69,31 @@ function countRecords(sheet: Sheet, from: number, left: number, rows: Rows): num
   return end < 0 ? rows.length : end;
 }
 
-/** A row beside the new ones that shows how a column's formula goes on. `isAlone`: no other row says the same. */
+/** A row beside the new ones that shows how a column's formula goes on. */
 interface Model {
   row: number;
-  isAlone: boolean;
+  copied: string;
 }
 
 /** The columns whose formulas go on in the new rows. */
 function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, Model> {
   const found = new Map<number, Model>();
-  const search = (isAlone: boolean, isMeant: (place: InCell) => boolean) => {
-    for (const row of [from - 1, from])
-      for (const [column, { formula: text, formulaDetails }] of sheet.rows.get(row)?.cells ?? [])
-        if (text && !formulaDetails?.t && !found.has(column) && isMeant({ text, sheet, row, column }))
-          found.set(column, { row, isAlone });
-  };
-  search(false, isRepeated);
-  // A table that has only begun has no two rows alike. A formula among plain numbers is an exception.
+  // A formula among plain numbers is an exception, unless it builds on them.
   const isAmongNumbers = ({ row, column }: InCell) =>
-    typeof workbook.value(sheet.cell(row < from ? row - 1 : row + 1, column)) === "number";
-  const isRecord = (row: number) => !isBelowRecords(workbook, sheet, row);
-  search(
-    true,
-    (place) =>
-      isOfRecord(place) &&
-      isRecord(place.row) &&
-      (isCarriedOn(sheet, place.row, place.column) || !isAmongNumbers(place)),
-  );
+    typeof workbook.value(sheet.cell(row < from ? row - 1 : row + 1, column)) === "number" &&
+    !isCarriedOn(sheet, row, column);
+  const places = [from - 1, from]
+    .filter((row) => !isBelowRecords(workbook, sheet, row))
+    .flatMap((row) =>
+      [...(sheet.rows.get(row)?.cells ?? [])].flatMap(([column, { formula: text, formulaDetails }]) => {
+        const place = { text: text ?? "", sheet, row, column };
+        return text && !formulaDetails?.t ? { place, copied: asCopied(place) } : [];
+      }),
+    );
+  // A table that has only begun has no two rows alike.
+  const alone = places.filter(({ place, copied }) => isOfRecord(place, copied) && !isAmongNumbers(place));
+  for (const { place, copied } of [...places.filter(({ copied }) => copied.isRepeated), ...alone])
+    if (!found.has(place.column)) found.set(place.column, { row: place.row, copied: copied.text });
   return found;
 }
 
