@@ -6,53 +6,29 @@ import { chromium } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { findProcessesByCommand } from "../../scripts/processes.ts";
 import { findBrowser } from "../../src/host/browser/find.ts";
-import { createFakeHost } from "../../src/host/fake/fake-host.ts";
 import { BROWSER_WORDS } from "../../src/host/partitions/browser-words.ts";
-import { createPartitions } from "../../src/host/partitions/partitions.ts";
-import { type BrowserController, createBrowserController } from "../../src/main/lib/browser/controller.ts";
+import type { BrowserController } from "../../src/main/lib/browser/controller.ts";
 import { buildPersistentBrowserPartition } from "../../src/main/lib/browser/rules/identity.ts";
-import { BrowserSessionConfigs } from "../../src/main/lib/browser/session-configs.ts";
-import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
+import type { BrowserSessionConfigs } from "../../src/main/lib/browser/session-configs.ts";
 import { useTestDataRoot } from "../../src/main/lib/storage/test-data-root.ts";
-import { type Site, startSite } from "./site.ts";
+import { type Core, startCore } from "./core.ts";
+import type { Site } from "./site.ts";
 
+let core: Core;
 let site: Site;
 let browser: BrowserController;
 let folder: string;
-let end: () => Promise<void>;
-let sessions = 0;
-const configs = new BrowserSessionConfigs();
+let configs: BrowserSessionConfigs;
 
 beforeAll(async () => {
-  site = await startSite();
-  const { root, remove } = useTestDataRoot();
-  folder = root;
-  updateSettings({ browserRiskDisclaimerVersion: 1 });
-  vi.stubEnv("VELMORA_SEARCH_ORIGINS", `${site.silentOrigin},${site.origin}`);
-  const host = createFakeHost({ folder, test: true });
-  const windowBrowser = { page: () => null };
-  const partitions = createPartitions({ ...host, folder, logFolder: folder, test: true, port: 1, windowBrowser });
-  const needs = { host: { app: host.app, partitions: async () => partitions }, getMainWindow: host.windows.first };
-  browser = await createBrowserController(needs, configs);
-  end = () => partitions.end().then(remove);
+  core = await startCore(useTestDataRoot());
+  ({ site, browser, folder, configs } = core);
 });
 
-afterAll(async () => {
-  browser.dispose();
-  site[Symbol.dispose]();
-  await end();
-});
+afterAll(() => core[Symbol.asyncDispose]());
 
-/** Opens a path of the test site or an HTML text in a new session. */
-async function visit(place: string, profileKey = "shared"): Promise<string> {
-  const id = `s${++sessions}`;
-  configs.change(id, { profileKey });
-  await browser.navigate(id, site.origin + (place.startsWith("/") ? place : "/empty"));
-  if (!place.startsWith("/")) await run(id, `document.body.setHTMLUnsafe(${JSON.stringify(place)})`);
-  return id;
-}
-
-const run = async (id: string, script: string) => (await browser.evaluate(id, script)).result;
+const visit = (place: string, profileKey?: string) => core.visit(place, profileKey);
+const run = (id: string, script: string) => core.run(id, script);
 const refOf = async (id: string, name: string) => (await browser.find(id, { name })).elements[0]!.ref!;
 const summaries = (id: string) => browser.getState(id)!.trace.map(({ summary }) => summary);
 
@@ -108,7 +84,7 @@ describe("working pages", () => {
     const { elements } = await browser.observe(id);
     const [link, button] = elements.map(({ ref }) => ref!);
     await browser.click(id, link!);
-    await expect.poll(() => summaries(id).join()).toContain("下载 price.csv 未完成");
+    await expect.poll(() => summaries(id).join()).toContain("下载「price.csv」未完成");
     await expect.poll(() => browser.getState(id)).toMatchObject({ loading: false });
     await browser.click(id, button!);
     expect(await run(id, "document.querySelector('button').textContent")).toBe("1");
@@ -252,9 +228,11 @@ describe("working pages", () => {
     await run(id, `void (document.querySelector("nav").innerHTML = "<i></i>".repeat(30000))`);
     expect(await extract("nav")).toMatchObject({ visitedNodes: 10_000, truncated: true });
     expect(await run(id, `"a".repeat(70000)`)).toMatchObject({ truncated: true, totalChars: 70_002 });
-    await expect(run(id, `throw " 不行 "`)).rejects.toThrow(/^不行$/);
-    await expect(run(id, "nothing.here")).rejects.toThrow(/^Uncaught ReferenceError: nothing is not defined$/);
-    await expect(run(id, `Promise.reject(new Error("不行"))`)).rejects.toThrow(/^Uncaught \(in promise\) Error: 不行$/);
+    await expect(run(id, `throw " 不行 "`)).rejects.toThrow(/^网页里的脚本报错：不行$/);
+    await expect(run(id, "nothing.here")).rejects.toThrow(/报错：Uncaught ReferenceError: nothing is not defined$/);
+    await expect(run(id, `Promise.reject(new Error("不行"))`)).rejects.toThrow(
+      /报错：Uncaught \(in promise\) Error: 不行$/,
+    );
   });
 
   test("waiting continues after a navigation, references become invalid, and the history starts at the first real page", async () => {
@@ -337,13 +315,13 @@ describe("working pages", () => {
       await run(id, `void (location = "/download?${query}")`);
       await expect.poll(() => summaries(id).at(-1)).toMatch(ending);
     };
-    await download("name=a.txt", /^已下载 a.txt$/);
+    await download("name=a.txt", /^已下载「a.txt」$/);
     writeFileSync(join(downloads, "a.txt"), "mine");
-    await download("name=a.txt", /^已下载 a \(1\).txt$/);
-    await download(`name=${"长".repeat(100)}.pdf`, /^已下载 长{78}.pdf$/);
-    await download("name=b.txt&broken", /^下载 b.txt 未完成/);
+    await download("name=a.txt", /^已下载「a \(1\).txt」$/);
+    await download(`name=${"长".repeat(100)}.pdf`, /^已下载「长{78}.pdf」$/);
+    await download("name=b.txt&broken", /^下载「b.txt」未完成/);
     expect(await browser.navigate(id, `${site.origin}/download?name=c.txt`)).toMatchObject({ title: "首页" });
-    await expect.poll(() => summaries(id)).toContain("已下载 c.txt");
+    await expect.poll(() => summaries(id)).toContain("已下载「c.txt」");
     expect(readFileSync(join(downloads, "a.txt"), "utf8")).toBe("mine");
     expect(readdirSync(downloads)).toHaveLength(4);
   });

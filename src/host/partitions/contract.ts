@@ -51,7 +51,9 @@ export type ViewEvents = {
   "load-failed": () => void;
   /** The page shows a dialog, and can't run any command until the person has answered. */
   question: (message: string) => void;
-  /** The same while nobody sees the page: it was closed without a yes. */
+  /** The page is about to show a dialog and isn't seen. A listener can still show it. */
+  "question-unseen": () => void;
+  /** Nobody sees the page, so its dialog was closed without a yes. */
   "question-dismissed": (message: string, hadChoice: boolean) => void;
   /** The page wants files, and the person hasn't asked for that. Without an answer, it gets none. */
   "file-chooser": (chooser: FileWish) => void;
@@ -61,6 +63,8 @@ export type ViewEvents = {
 
 export interface FileWish {
   isMultiple: boolean;
+  /** The origin of the document that gets the files. Empty if it has none. */
+  site(): Promise<string>;
   /** False if the page hasn't got the files. */
   choose(files: readonly string[]): Promise<boolean>;
 }

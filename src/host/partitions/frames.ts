@@ -16,6 +16,7 @@ export type World = (command: SiteCommand) => Promise<unknown>;
 
 export interface FileChooser {
   mode: "selectSingle" | "selectMultiple";
+  frameId: string;
   /** Absent if a script has opened the file dialog without an input element. */
   backendNodeId?: number;
 }

@@ -6,7 +6,7 @@ import type { Emitter } from "../emitter.ts";
 import type { Host } from "../host.ts";
 import type { ViewEvents } from "./contract.ts";
 import type { FileChooser, World } from "./frames.ts";
-import type { PersonInput, SiteReport } from "./picture-messages.ts";
+import type { PersonInput, SiteReport, ToPicture } from "./picture-messages.ts";
 import type { Screen } from "./screen.ts";
 import type { TargetSession } from "./target-session.ts";
 import type { Viewport } from "./viewport.ts";
@@ -32,7 +32,10 @@ const PATIENCE_MS = 500;
 /** How long a page may take to notice its new files. */
 const TAKEN_MS = 2000;
 
-export interface TakeoverOptions extends Pick<Host, "dialogs" | "clipboard"> {
+/** The browser gives no text for this question. */
+const LEAVING = "要离开这个网页吗？在这里填写的内容可能还没有保存。";
+
+export interface TakeoverOptions extends Pick<Host, "dialogs" | "clipboard" | "files"> {
   screen: Screen;
   viewport: Viewport;
   events: Emitter<ViewEvents>;
@@ -53,6 +56,8 @@ export class Takeover {
   #focused: World | null = null;
   #list: World | null = null;
   #question: string | null = null;
+  /** Whether the person has typed in the present document. */
+  #hasTyped = false;
 
   constructor(page: TargetSession, options: TakeoverOptions) {
     this.#page = page;
@@ -61,6 +66,9 @@ export class Takeover {
     page.on("Page.javascriptDialogClosed", () => {
       this.#question = null;
       options.screen.send({ kind: "answered" });
+    });
+    options.events.on("navigated", () => {
+      this.#hasTyped = false;
     });
   }
 
@@ -75,6 +83,7 @@ export class Takeover {
 
   async #pass(input: PersonInput): Promise<void> {
     const page = this.#page;
+    this.#hasTyped ||= isTyping(input);
     const { viewport } = this.#options;
     switch (input.kind) {
       case "pointer": {
@@ -124,12 +133,13 @@ export class Takeover {
     }
   }
 
-  async chooseFiles({ mode, backendNodeId }: FileChooser, session: TargetSession): Promise<void> {
-    const { screen, dialogs, events } = this.#options;
+  async chooseFiles({ mode, frameId, backendNodeId }: FileChooser, session: TargetSession): Promise<void> {
+    const { screen, dialogs, events, files: localFiles } = this.#options;
     if (backendNodeId === undefined) return;
     if (!this.#isPersonActing()) {
       const choose = (files: readonly string[]) => giveFiles(session, backendNodeId, files);
-      events.emit("file-chooser", { isMultiple: mode === "selectMultiple", choose });
+      const site = async () => localFiles.fromPage(await readOrigin(session, frameId));
+      events.emit("file-chooser", { isMultiple: mode === "selectMultiple", site, choose });
       return;
     }
     this.#gestureAt = 0;
@@ -144,14 +154,26 @@ export class Takeover {
 
   #ask({ type, url, message, defaultPrompt = "" }: Question): void {
     const { screen, events } = this.#options;
-    if (type === "beforeunload" || !screen.window) {
-      this.#page.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" });
-      if (type !== "beforeunload") events.emit("question-dismissed", message, type !== "alert");
+    const site = URL.parse(url)?.host ?? "";
+    if (type === "beforeunload") {
+      // What only the agent has typed is its own to give up.
+      if (screen.window && this.#hasTyped) this.#show({ type: "confirm", message: LEAVING, text: "", site });
+      else this.#page.tell("Page.handleJavaScriptDialog", { accept: true });
       return;
     }
-    this.#question = message;
-    screen.send({ kind: "question", type, message, text: defaultPrompt, site: URL.parse(url)?.host ?? "" });
-    events.emit("question", message);
+    if (!screen.window) events.emit("question-unseen");
+    if (screen.window) {
+      this.#show({ type, message, text: defaultPrompt, site });
+    } else {
+      this.#page.tell("Page.handleJavaScriptDialog", { accept: false });
+      events.emit("question-dismissed", message, type !== "alert");
+    }
+  }
+
+  #show(question: Omit<ToPicture & { kind: "question" }, "kind">): void {
+    this.#question = question.message;
+    this.#options.screen.send({ kind: "question", ...question });
+    this.#options.events.emit("question", question.message);
   }
 
   async #press({ isDown, key, code, keyCode, text, modifiers }: PersonInput & { kind: "key" }): Promise<void> {
@@ -177,6 +199,21 @@ export class Takeover {
   #isPersonActing(): boolean {
     return Date.now() - this.#gestureAt < GESTURE_MS;
   }
+}
+
+function isTyping(input: PersonInput): boolean {
+  if (input.kind === "key") return input.isDown && (input.text !== "" || /^(?:Backspace|Delete)$/.test(input.key));
+  return input.kind === "text" || input.kind === "choice";
+}
+
+/** A page without an address of its own, such as a sandboxed one, belongs to the one that has made it. */
+const ORIGIN = `[origin, location.origin, ...location.ancestorOrigins].find((origin) => origin !== "null") ?? ""`;
+
+/** Read where the page's scripts can't change it. */
+async function readOrigin(session: TargetSession, frameId: string): Promise<string> {
+  const { executionContextId: contextId } = await session.send("Page.createIsolatedWorld", { frameId });
+  const request = { expression: ORIGIN, contextId, returnByValue: true };
+  return (await session.send<{ result: { value: string } }>("Runtime.evaluate", request)).result.value;
 }
 
 const TELL_WHETHER_TAKEN = `function () {

@@ -29,7 +29,7 @@ test("refusals come in their order, and neither they nor a run without browsing 
   const other = await host.windows.create({ url: "/", width: 1, height: 1 });
   const layout = { sessionId: "s", bounds: {}, revision: 1.5 };
   await expect(host.callFrom(other, "agent:set-browser-layout", layout)).rejects.toThrow("无效的浏览器布局。");
-  await expect(host.callFrom(other, "agent:open-browser", "none")).rejects.toThrow("仅主窗口可以操作受管浏览器。");
+  await expect(host.callFrom(other, "agent:open-browser", "none")).rejects.toThrow("仅主窗口可以操作内置浏览器。");
   await expect(host.call("agent:select-browser-tab", { sessionId: "none" })).rejects.toThrow("工作不存在。");
   await expect(host.call("agent:close-browser-tab", { sessionId: "s" })).rejects.toThrow("tabId 必填。");
   expect(await host.call("agent:get-browser-state", "s")).toBeNull();

@@ -8,7 +8,7 @@ import { type IpcContext, isFromMainWindow, type SomeHandlers } from "./handlers
 
 export function agentBrowserHandlers(context: IpcContext) {
   function checkAccess(from: Caller, sessionId: string): ManagedBrowser {
-    if (!isFromMainWindow(from, context.getMainWindow)) throw new Error("仅主窗口可以操作受管浏览器。");
+    if (!isFromMainWindow(from, context.getMainWindow)) throw new Error("仅主窗口可以操作内置浏览器。");
     const { agents, browser } = context.services;
     const { sessions, agent } = agents;
     const session = sessions.getAgentSessionMeta(sessionId);

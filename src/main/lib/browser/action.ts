@@ -6,12 +6,20 @@ import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { cdp, highlightAgentTarget } from "./cdp.ts";
 import type { BrowserElementRef } from "./model.ts";
 import type { Turn } from "./queue.ts";
+import { quotable } from "./rules/page-elements.ts";
 import type { FrameProcess } from "./rules/page-tree.ts";
 import { buildBrowserCoverFunction, type EvaluationReply } from "./rules/scripts.ts";
 import { throwIfBrowserOperationAborted } from "./time-limits.ts";
 
 /** Dialogs need a moment to close. */
 const COVER_PAUSES_MS = [0, 0, 200, 300, 500];
+const COVER_LENGTH = 40;
+const TAB = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
+
+interface Cover {
+  name: string;
+  isCalendar: boolean;
+}
 
 interface Point {
   x: number;
@@ -54,23 +62,25 @@ export function beginAction(turn: Turn): Action {
       await highlightAgentTarget(tab, target);
     },
     async callOn({ backendNodeId, process }, functionDeclaration) {
-      const { object } = await action.send<ResolvedNode>("DOM.resolveNode", { backendNodeId }, process);
+      const { object } = await orGone(action.send<ResolvedNode>("DOM.resolveNode", { backendNodeId }, process));
       if (!object) return {};
       const request = { objectId: object.objectId, functionDeclaration, returnByValue: true, userGesture: true };
       return action.send<EvaluationReply>("Runtime.callFunctionOn", request, process);
     },
     async centerOf(target) {
-      let cover: unknown;
+      let cover: Cover | undefined;
       for (const [attempt, pauseMs] of COVER_PAUSES_MS.entries()) {
         if (pauseMs) await pause(pauseMs);
         const center = await measure(target);
         const isCentered = attempt === 1;
         // In a frame of another site, positions are those within it.
         const place = { ...center.within, isCentered };
-        cover = (await action.callOn(target, buildBrowserCoverFunction(place))).result?.value;
+        cover = (await action.callOn(target, buildBrowserCoverFunction(place))).result?.value as Cover | undefined;
         if (!cover) return isCentered ? (await measure(target)).point : center.point;
+        if (cover.isCalendar) await leaveField();
       }
-      throw new Error(`${target.label} 被「${cover}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`);
+      const name = quotable(cover?.name ?? "", COVER_LENGTH);
+      throw new Error(`${target.label} 被「${name}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`);
     },
   };
 
@@ -88,6 +98,10 @@ export function beginAction(turn: Turn): Action {
     return { point, within };
   }
 
+  async function leaveField(): Promise<void> {
+    for (const type of ["rawKeyDown", "keyUp"]) await action.send("Input.dispatchKeyEvent", { ...TAB, type });
+  }
+
   async function boxOf({ backendNodeId, process }: FrameProcess["owner"]): Promise<number[]> {
     let quad: number[] = [];
     try {
@@ -101,6 +115,16 @@ export function beginAction(turn: Turn): Action {
     return quad;
   }
   return action;
+}
+
+/** Many pages build a form anew after a choice in it. */
+export async function orGone<Result>(step: Promise<Result>): Promise<Result> {
+  try {
+    return await step;
+  } catch (error) {
+    if (!BROWSER_WORDS.noBox.test(String(error))) throw error;
+    throw new Error("网页已经把这个元素换掉或隐藏了，这一步没有做。请重新观察，再操作。", { cause: error });
+  }
 }
 
 interface ResolvedNode {

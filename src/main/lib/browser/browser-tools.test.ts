@@ -71,7 +71,7 @@ test("an answer holds only what has changed, such as a finished download with it
   const download = [...rules.values()][0]!.onDownload(views[0]!, { url: "https://a.test/a", name: "a.pdf" });
   download!.onEnd("completed", join(root, "a (1).pdf"));
   const { news } = JSON.parse(await use("BrowserPress", { key: "Tab" }));
-  expect(news).toEqual([`已下载到 ${join(root, "a (1).pdf")}`]);
+  expect(news).toEqual([{ event: "已下载", file: join(root, "a (1).pdf") }]);
   expect(JSON.parse(await use("BrowserPress", { key: "Tab" }))).toEqual({ done: "按下 Tab" });
   const { tabs } = JSON.parse(await use("BrowserNewTab"));
   expect(tabs).toMatchObject([{ url: "https://a.test/" }, { isYours: true, isShown: true }]);

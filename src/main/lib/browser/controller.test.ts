@@ -67,7 +67,7 @@ test.each(["createNewTab", "createDisplayTab"] as const)(
   "a refused %s leaves the panel with the notice",
   async (name) => {
     updateSettings({ browserRiskDisclaimerVersion: 0 });
-    await expect(browser[name]("a")).rejects.toThrow("首次使用受管浏览器前");
+    await expect(browser[name]("a")).rejects.toThrow("首次使用内置浏览器前");
     expect(pushed()).toMatchObject([{ sessionId: "a", tabs: [{ url: "" }] }]);
   },
 );

@@ -5,7 +5,10 @@ import type { Download, View } from "../../../host/partitions/contract.ts";
 import type { Browser, BrowserDownload } from "./model.ts";
 import { assertSafeBrowserDownloadUrl } from "./rules/destinations.ts";
 import { sanitizeDownloadFilename } from "./rules/download-names.ts";
+import { quotable } from "./rules/page-elements.ts";
 import { isManagedTabCurrent, trace } from "./state.ts";
+
+const NAME_LENGTH = 200;
 
 /** Returning null cancels the download. */
 export function routeDownload(
@@ -17,16 +20,17 @@ export function routeDownload(
   const tab = tabs.find(({ view }) => view === from);
   if (!tab) return null;
   const name = sanitizeDownloadFilename(wish.name, browser.platform);
+  const shown = `「${quotable(name, NAME_LENGTH)}」`;
   const download: BrowserDownload = { name, state: "running" };
   const onEnd: Download["onEnd"] = (state, file) => {
     Object.assign(download, { state, file });
     if (!isManagedTabCurrent(tab)) return;
-    if (file) trace(tab, "download", `已下载 ${basename(file)}`);
-    else trace(tab, "download", `下载 ${name} 未完成（${state}）`, "failed");
+    if (file) trace(tab, "download", `已下载「${quotable(basename(file), NAME_LENGTH)}」`);
+    else trace(tab, "download", `下载${shown}未完成（${state}）`, "failed");
   };
   if (isSafeDownload(wish.url)) {
     tab.session.downloads.push(download);
-    trace(tab, "download", `下载 ${name} 到「下载」目录`, "dispatched");
+    trace(tab, "download", `下载${shown}到「下载」目录`, "dispatched");
     return { name, onEnd };
   }
   trace(tab, "download", "已阻止不安全或不受支持的下载", "failed");

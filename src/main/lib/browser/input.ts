@@ -2,12 +2,14 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
-import { type Action, beginAction } from "./action.ts";
+import { type Action, beginAction, orGone } from "./action.ts";
 import { cdp } from "./cdp.ts";
-import type { AgentCall, Browser, BrowserElementRef } from "./model.ts";
+import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
+import { assertSameRow } from "./observation.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
-import { type AxNode, hasState, isDateAxNode, isEditableAxNode } from "./rules/page-tree.ts";
+import { quotable } from "./rules/page-elements.ts";
+import { type AxNode, hasState, isDateAxNode, isEditableAxNode, textValue } from "./rules/page-tree.ts";
 import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
 import {
   buildBrowserFillFunction,
@@ -54,6 +56,7 @@ export async function hover(browser: Browser, sessionId: string, ref: string, ca
   });
 }
 
+const PLACE_LENGTH = 40;
 const DRAG_MOVES = 3;
 const DRAG_PAUSE_MS = 80;
 
@@ -63,6 +66,7 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
   return perform(browser, sessionId, call, "drag", async (turn) => {
     const action = beginAction(turn);
     const [source, target] = [action.resolve(from), action.resolve(to)];
+    for (const end of [source, target]) await assertSameRow(turn, end);
     const start = await pointAt(action, source);
     await action.send(MOUSE, { ...PRESS, ...start });
     try {
@@ -91,6 +95,7 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
     if (!target.editable) {
       throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
     }
+    await assertSameRow(turn, target);
     await action.highlight(target);
     const node = await readAxNode(action, target);
     if (node && hasState(node, "readonly")) {
@@ -101,14 +106,26 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
       return `在 ${target.label} ${describeTyping(text)}`;
     }
     await focusField(action, target);
-    const modifiers = browser.platform === "darwin" ? MODIFIERS.command : MODIFIERS.control;
-    const selectAll = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers };
+    const selectAll = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: controlKey(turn) };
     // Without the key's code, nothing is selected. On macOS, the command is needed too.
     await action.send(KEY, { ...selectAll, type: "keyDown", commands: ["selectAll"] });
     await action.send(KEY, { ...selectAll, type: "keyUp" });
     await action.send("Input.insertText", { text });
+    await notice(turn);
+    keepRows(turn.tab, textValue(node?.value), text);
     return `在 ${target.label} ${describeTyping(text)}`;
   });
+}
+
+/** Some fields only notice keys. This one does nothing, and is what a phone's keyboard sends with any text. */
+async function notice(turn: Turn): Promise<void> {
+  const key = { key: "Unidentified", windowsVirtualKeyCode: 229 };
+  for (const type of ["rawKeyDown", "keyUp"]) await cdp(turn, KEY, { ...key, type });
+}
+
+/** What the agent itself has changed in a row doesn't make it another one. */
+function keepRows({ refs }: Tab, before: string, text: string): void {
+  for (const target of before ? refs.values() : []) target.row = target.row?.replace(before, () => text);
 }
 
 /** Presses a key, which goes to the focused element of the present document. */
@@ -121,11 +138,11 @@ export async function press(browser: Browser, sessionId: string, input: string, 
         returnByValue: true,
       });
       if (result?.value) {
-        throw new Error(
-          `没有输入：焦点在「${result.value}」上，不在输入框里。请先点击要填的字段，或改用 BrowserFill。`,
-        );
+        const place = quotable(String(result.value), PLACE_LENGTH);
+        throw new Error(`没有输入：焦点在「${place}」上，不在输入框里。请先点击要填的字段，或改用 BrowserFill。`);
       }
       await cdp(turn, "Input.insertText", { text: pressed.text });
+      await notice(turn);
       return describeTyping(pressed.text);
     }
     const { kind: _, text, ...key } = pressed;
@@ -157,10 +174,20 @@ export async function clickRef(turn: Turn, ref: string): Promise<string> {
   if (node && hasState(node, "disabled")) {
     throw new Error(`${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容，再重新观察。`);
   }
-  const center = await pointAt(action, target);
+  await assertSameRow(turn, target);
+  const isChoice = node && textValue(node.role).includes("ption") && (await isOneOfSeveral(action, target));
+  const center = { ...(await pointAt(action, target)), ...(isChoice && { modifiers: controlKey(turn) }) };
   await action.send(MOUSE, { ...PRESS, ...center });
   await action.send(MOUSE, { ...RELEASE, ...center });
   return `点击 ${target.label}`;
+}
+
+const controlKey = ({ tab }: Turn) => MODIFIERS[tab.session.browser.platform === "darwin" ? "command" : "control"];
+
+/** In a list with several choices, a mere click would take back all others. */
+async function isOneOfSeveral(action: Action, target: BrowserElementRef): Promise<boolean> {
+  const question = "function () { return Boolean(this.closest?.('select')?.multiple); }";
+  return (await action.callOn(target, question)).result?.value === true;
 }
 
 async function pointAt(action: Action, target: BrowserElementRef) {
@@ -191,7 +218,7 @@ async function fillDate(action: Action, target: BrowserElementRef, text: string)
 }
 
 async function focusField(action: Action, { backendNodeId, process }: BrowserElementRef): Promise<void> {
-  await action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, process);
+  await orGone(action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, process));
   await action.send("DOM.focus", { backendNodeId }, process);
   const field = await readAxNode(action, { backendNodeId, process });
   if (!field || !isEditableAxNode(field)) throw new Error("目标字段已不可编辑，请重新观察页面后重试。");

@@ -43,8 +43,15 @@ export interface BrowserSession {
   ledger: BrowserTraceItem[];
   readonly downloads: BrowserDownload[];
   /** What the agent has to be told with its next answer. */
-  readonly notes: string[];
+  readonly notes: BrowserNews[];
   lastLayoutRevision: number;
+}
+
+/** What a page has given stands in fields of its own, so that it can't be taken for the program's words. */
+export interface BrowserNews {
+  event: string;
+  pageSays?: string;
+  file?: string;
 }
 
 export interface BrowserDownload {
@@ -76,6 +83,8 @@ export interface Tab {
   readonly inTurn: InTurn;
   /** Stops the agent's operations in this tab, with the reason that the agent is told. */
   readonly agentOperations: Set<AbortController>;
+  /** How many steps whose requests are followed. They can lie within each other. */
+  followedSteps: number;
   /** Counts the person's requests for another page, since only the last one is carried out. */
   lastWish: number;
   /** True if such a request waits for the agent. */
@@ -95,6 +104,8 @@ export interface ShownElement {
   meaning: string;
   /** How it was described. */
   text: string;
+  /** A text by itself that the agent has searched for. Its reference is valid until the next look. */
+  isFoundText?: boolean;
 }
 
 export interface BrowserElementRef {
@@ -104,6 +115,8 @@ export interface BrowserElementRef {
   /** Describes the element in the trace. */
   label: string;
   editable: boolean;
+  /** The text of its row, as the agent was told, if there are others with the same role and name. */
+  row?: string;
 }
 
 /** The tab for an operation of the agent, and the signal that stops it. */

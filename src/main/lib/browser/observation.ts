@@ -8,13 +8,16 @@ import {
   type ObservedElement,
   resolveBrowserObserveMaxElements,
 } from "./rules/observation.ts";
-import { collectElements, type PageElement, shorten } from "./rules/page-elements.ts";
+import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
+import type { PageNode } from "./rules/page-tree.ts";
+import { isInRow } from "./rules/same-names.ts";
 import { Effects, settle } from "./settling.ts";
 import { getAgentTab, invalidateTabDocument, trace, updateNavigationState } from "./state.ts";
 import { BrowserCdpTimeoutError, BrowserOperationAbortedError } from "./time-limits.ts";
 
 const LABEL_LENGTH = 80;
 const GONE = { names: 10, length: 40 };
+const ONLY_DRAWN = "这个网页的内容是画出来的（图片或画布），读不到其中的文字和控件。请用 BrowserScreenshot 查看。";
 const RESULTS = { standard: 20, max: 50 };
 
 export interface BrowserObservation {
@@ -23,6 +26,7 @@ export interface BrowserObservation {
   elements: ObservedElement[];
   /** How many elements were left out. Absent if there are none. */
   more?: number;
+  note?: string;
 }
 
 /** Without what the agent already knows of the same document. */
@@ -83,27 +87,27 @@ export async function find(browser: Browser, sessionId: string, query: BrowserQu
     const matches = all.filter((element) => (!role || element.role === role) && hasName(element.name.toLowerCase()));
     // A text that was looked for may be there to be clicked.
     const chosen = matches.slice(0, maxResults).map((element) => ({ ...element, isControl: true }));
-    invalidateTabDocument(tab);
-    const observation = showElements(tab, chosen, [...chosen, ...matches.slice(maxResults)]);
+    const observation = showFound(tab, chosen, [...chosen, ...matches.slice(maxResults)]);
     trace(tab, "find", `语义定位到 ${matches.length} 个元素`);
     return observation;
   });
 }
 
-async function read<Result>(
+async function read(
   turn: Turn,
   limit: number,
-  show: (all: PageElement[], chosen: PageElement[]) => Result,
-): Promise<Result> {
+  show: (all: PageElement[], chosen: PageElement[]) => BrowserChanges,
+): Promise<BrowserChanges> {
   const { tab } = turn;
   try {
-    const all = collectElements(await readPage(turn));
+    const page = await readPage(turn);
+    const all = collectElements(page);
     const chosen = chooseElements(all, limit);
-    const result = show(all, chosen);
+    const result = { ...show(all, chosen), ...(all.length === 0 && page.facts.hasPicture && { note: ONLY_DRAWN }) };
     trace(tab, "observe", `读取到 ${chosen.length}/${all.length} 个元素`);
     return result;
   } catch (error) {
-    const failure = error instanceof BrowserCdpTimeoutError ? "页面观察超时，可重试或重新加载页面" : "页面观察失败";
+    const failure = error instanceof BrowserCdpTimeoutError ? "页面观察超时，可以稍等再试" : "页面观察失败";
     if (error instanceof BrowserOperationAbortedError) trace(tab, "observe", "页面观察已停止", "unknown");
     else trace(tab, "observe", failure, "failed");
     throw error;
@@ -116,9 +120,10 @@ function showElements(tab: Tab, chosen: readonly PageElement[], all: readonly Pa
   tab.shown.clear();
   tab.areRefsHeld = false;
   const described = describeElements(chosen, all);
+  const news = new Set<string>();
   const elements = chosen.flatMap((element, index) => {
     const { node, name, isControl } = element;
-    const key = `${node.frame.process?.id ?? ""} ${node.backendNodeId}`;
+    const key = keyOf(node);
     const text = JSON.stringify(described[index]);
     const meaning = `${name} ${described[index]!.in ?? ""}`;
     const known = before.get(key);
@@ -126,17 +131,46 @@ function showElements(tab: Tab, chosen: readonly PageElement[], all: readonly Pa
     const isSame = known?.meaning === meaning;
     const ref = isSame ? known.ref : isControl ? `r${tab.generation}-${++tab.refCount}` : undefined;
     if (isSame) before.delete(key);
-    else if (ref) tab.refs.set(ref, describeReference(element));
+    else if (ref) tab.refs.set(ref, describeReference(element, described[index]!));
     tab.shown.set(key, { ref, name, meaning, text });
-    return isSame && known.text === text ? [] : { ...(ref && { ref }), ...described[index] };
+    if (isSame && known.text === text) return [];
+    news.add(name);
+    return { ...(ref && { ref }), ...described[index] };
   });
   for (const { ref = "" } of before.values()) tab.refs.delete(ref);
+  // What a page has only drawn anew isn't gone.
+  const left = [...before.values()].filter(({ name, isFoundText }) => !isFoundText && !news.has(name));
+  const gone = nameGone(left.map(({ name }) => name));
+  const more = all.length - chosen.length;
+  return { ...describePage(tab, elements, more), ...(gone.length > 0 && { gone }) };
+}
 
+/** Adds to what the agent has been shown. Its other references stay valid. */
+function showFound(tab: Tab, chosen: readonly PageElement[], all: readonly PageElement[]): BrowserObservation {
+  tab.areRefsHeld = false;
+  const described = describeElements(chosen, all);
+  const elements = chosen.map((element, index) => {
+    const { node, name, role } = element;
+    // Elsewhere, the texts of a row are put together.
+    const isFoundText = role === "text";
+    const key = `${isFoundText ? "text " : ""}${keyOf(node)}`;
+    const meaning = `${name} ${described[index]!.in ?? ""}`;
+    const known = tab.shown.get(key);
+    const ref = (known?.meaning === meaning && known.ref) || `r${tab.generation}-${++tab.refCount}`;
+    if (known?.ref && known.ref !== ref) tab.refs.delete(known.ref);
+    tab.refs.set(ref, describeReference(element, described[index]!));
+    tab.shown.set(key, { ref, name, meaning, text: JSON.stringify(described[index]), isFoundText });
+    return { ref, ...described[index] };
+  });
+  return describePage(tab, elements, all.length - chosen.length);
+}
+
+const keyOf = ({ frame, backendNodeId }: PageNode) => `${frame.process?.id ?? ""} ${backendNodeId}`;
+
+function describePage(tab: Tab, elements: ObservedElement[], more: number): BrowserObservation {
   updateNavigationState(tab);
   const { url, title } = tab.state;
-  const more = all.length - chosen.length;
-  const gone = nameGone([...before.values()].map(({ name }) => name));
-  return { url, title, elements, ...(gone.length > 0 && { gone }), ...(more > 0 && { more }) };
+  return { url, title, elements, ...(more > 0 && { more }) };
 }
 
 function nameGone(names: readonly string[]): string[] {
@@ -144,7 +178,24 @@ function nameGone(names: readonly string[]): string[] {
   return said.length > GONE.names ? [...said.slice(0, GONE.names), `…（共 ${said.length} 项）`] : said;
 }
 
-function describeReference({ node, role, name, editable }: PageElement): BrowserElementRef {
-  const label = name ? `${role}「${shorten(name, LABEL_LENGTH)}」` : role;
-  return { backendNodeId: node.backendNodeId, process: node.frame.process, label, editable };
+function describeReference(
+  { node, role, name, editable }: PageElement,
+  { in: row }: ObservedElement,
+): BrowserElementRef {
+  const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
+  return { backendNodeId: node.backendNodeId, process: node.frame.process, label, editable, row };
+}
+
+/** Lists use their elements again for other rows, also between a look and the step that follows it. */
+export async function assertSameRow(turn: Turn, { backendNodeId, process, label, row }: BrowserElementRef) {
+  if (!row) return;
+  const all = collectElements(await readPage(turn), { isEachTextApart: true });
+  const element = all.find(
+    ({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id,
+  );
+  const same = all.filter(({ role, name }) => role === element?.role && name === element.name);
+  if (!element || isInRow(element, row, same)) return;
+  throw new Error(
+    `没有操作：页面变了，${label} 已经不在「${quotable(row, LABEL_LENGTH)}」这一行。请重新观察，再选要操作的那一项。`,
+  );
 }

@@ -2,6 +2,7 @@
 import { beginAction } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
+import { assertSameRow } from "./observation.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
 import type {
   BrowserDomActionInput,
@@ -20,6 +21,7 @@ import {
   type EvaluationReply,
   normalizeBrowserScriptResult,
 } from "./rules/scripts.ts";
+import { Effects, settle } from "./settling.ts";
 import { trace } from "./state.ts";
 import {
   BrowserCdpTimeoutError,
@@ -44,6 +46,7 @@ const selectBySelector = pageOperation(
   "select",
   buildBrowserSelectOptionExpression,
   ({ selector = "" }: BrowserSelectOptionInput) => `选择原生下拉选项 ${shorten(selector)}`,
+  (turn, expression) => withEffects(turn, () => executePageExpression(turn, expression)),
 );
 
 export async function selectOption(
@@ -58,10 +61,23 @@ export async function selectOption(
     const { tab } = turn;
     const action = beginAction(turn);
     const target = action.resolve(ref);
-    const reply = await action.callOn(target, functionDeclaration);
+    await assertSameRow(turn, target);
+    const reply = await withEffects(turn, () => action.callOn(target, functionDeclaration));
     trace(tab, "select", `选择下拉选项 ${target.label}`, "dispatched");
     return { tabId: tab.tabId, url: tab.state.url, result: readEvaluation(reply) };
   });
+}
+
+/** Many pages build their form anew after a choice in it. What is filled in before that would be lost. */
+async function withEffects<Result>(turn: Turn, choose: () => Promise<Result>): Promise<Result> {
+  const effects = new Effects(turn.tab);
+  try {
+    const result = await choose();
+    await settle(turn, effects);
+    return result;
+  } finally {
+    await effects.end();
+  }
 }
 
 export const evaluate = pageOperation(

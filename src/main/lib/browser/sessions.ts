@@ -82,6 +82,7 @@ export function createTab(session: BrowserSession, kind: TabKind): Tab {
     document: "there",
     inTurn: oneAtATime(),
     agentOperations: new Set(),
+    followedSteps: 0,
     lastWish: 0,
     isPersonWaiting: false,
     isLocalPreview: kind === "preview",
@@ -137,10 +138,15 @@ function followPage(tab: Tab): void {
   }
   view.on("title", () => updateNavigationState(tab));
   view.on("question", (message) => endAgentOperations(tab, describeQuestion(message)));
+  view.on("question-unseen", () => {
+    const { browser, sessionId, agentTabId } = tab.session;
+    // A popup may lie in front of the page that the agent uses.
+    if (browser.presentation?.sessionId === sessionId && agentTabId === tab.tabId) activateDisplayTab(tab);
+  });
   view.on("question-dismissed", (message, hadChoice) => {
     tab.session.notes.push(describeDismissal(message, hadChoice));
   });
-  view.on("file-chooser", () => tab.session.notes.push(WANTS_FILES));
+  view.on("file-chooser", () => tab.session.notes.push({ event: WANTS_FILES }));
   view.on("load-stop", () => {
     tab.document = "there";
     tab.areRefsHeld = false;

@@ -34,6 +34,7 @@ export class Effects {
       devtools.on("Network.loadingFinished", end),
       devtools.on("Network.loadingFailed", end),
     ];
+    tab.followedSteps++;
     // If the page doesn't answer, the step itself says so.
     devtools.send("Network.enable", { maxTotalBufferSize: 0 }).catch(() => {});
   }
@@ -50,7 +51,7 @@ export class Effects {
 
   async end(): Promise<void> {
     for (const off of await Promise.all(this.#offs)) off();
-    this.#tab.view.devtools.send("Network.disable").catch(() => {});
+    if (--this.#tab.followedSteps === 0) this.#tab.view.devtools.send("Network.disable").catch(() => {});
   }
 }
 

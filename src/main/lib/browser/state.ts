@@ -4,7 +4,7 @@ import type { BrowserClosedNotice, BrowserState, BrowserTraceItem } from "@velmo
 import type { HostWindow } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { BrowserNotAcceptedError } from "./managed-browser.ts";
-import type { Browser, BrowserDownload, BrowserSession, Tab } from "./model.ts";
+import type { Browser, BrowserDownload, BrowserNews, BrowserSession, Tab } from "./model.ts";
 import { isLoopbackAddress } from "./rules/destinations.ts";
 import { isAuthorizedPreviewProtocol } from "./rules/previews.ts";
 
@@ -69,7 +69,7 @@ export function isRiskAcknowledged(): boolean {
 export function assertRiskDisclaimerAcknowledged(place?: Tab | string): void {
   const isLocal = typeof place === "string" ? isOwnServer(place) : place && isLocalPage(place);
   if (isRiskAcknowledged() || isLocal) return;
-  throw new BrowserNotAcceptedError("首次使用受管浏览器前，请在浏览器面板阅读并确认平台账号风险告知后重试。");
+  throw new BrowserNotAcceptedError("首次使用内置浏览器前，请在浏览器面板阅读并确认平台账号风险告知后重试。");
 }
 
 function isLocalPage({ isLocalPreview, view }: Tab): boolean {
@@ -110,7 +110,7 @@ export function trace(
 }
 
 /** What has happened without the agent's doing, or later than its step. Each is told once. */
-export function takeNews(browser: Browser, sessionId: string): string[] {
+export function takeNews(browser: Browser, sessionId: string): BrowserNews[] {
   const session = browser.sessions.get(sessionId);
   if (!session) return [];
   const downloads = session.downloads.filter(({ state, toldState }) => state !== toldState);
@@ -118,9 +118,9 @@ export function takeNews(browser: Browser, sessionId: string): string[] {
   return [...session.notes.splice(0), ...downloads.map(describeDownload)];
 }
 
-function describeDownload({ name, state, file }: BrowserDownload): string {
-  if (file) return `已下载到 ${file}`;
-  return state === "running" ? `正在下载 ${name}` : `下载 ${name} 未完成`;
+function describeDownload({ name, state, file = name }: BrowserDownload): BrowserNews {
+  const ended = file === name ? "下载未完成" : "已下载";
+  return { event: state === "running" ? "正在下载" : ended, file };
 }
 
 export function randomDigits(count: number): string {
@@ -148,7 +148,7 @@ export function getState(browser: Browser, sessionId: string): BrowserState | nu
 export function buildState(session: BrowserSession): BrowserState {
   const { sessionId, activeTabId, agentTabId } = session;
   const active = session.tabs.get(activeTabId);
-  if (!active) throw new Error("受管浏览器没有有效标签。");
+  if (!active) throw new Error("内置浏览器没有有效标签。");
   const recent = structuredClone(session.ledger.slice(-TRACE_ITEMS.sent));
   return {
     sessionId,

@@ -1,15 +1,20 @@
 // Ends a step in a page if it takes too long or the run is stopped.
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
-import type { Tab } from "./model.ts";
-import { shorten } from "./rules/page-elements.ts";
+import type { BrowserNews, Tab } from "./model.ts";
+import { quotable, shorten } from "./rules/page-elements.ts";
 
 export const DEFAULT_TIMEOUT_MS = 8000;
+
+const LOADS = "可能只是慢，还在载入：请用 BrowserWaitFor 等里面的文字出现，不要重新打开。";
+const BUSY = "可能只是正忙：请稍等再试，多次没有响应再重新打开。";
 
 export class BrowserCdpTimeoutError extends Error {
   override readonly name = "BrowserCdpTimeoutError";
 
   constructor(method: string, limitMs: number) {
-    super(`浏览器页面未在 ${Math.ceil(limitMs / 1000)} 秒内响应 ${method}，请稍后重试或重新加载页面。`);
+    super(
+      `浏览器页面未在 ${Math.ceil(limitMs / 1000)} 秒内响应 ${method}，${method === "Page.navigate" ? LOADS : BUSY}`,
+    );
   }
 }
 
@@ -25,13 +30,13 @@ const QUESTION_LENGTH = 200;
 
 /** Only the person can answer a page's dialog. */
 export function describeQuestion(message: string): string {
-  return `${HALTED.pageAsks}“${shorten(message, QUESTION_LENGTH)}”，请用户在浏览器面板里回答；自己的预览页可以重新打开。`;
+  return `${HALTED.pageAsks}“${quotable(message, QUESTION_LENGTH)}”，请用户在浏览器面板里回答；自己的预览页可以重新打开。`;
 }
 
-export function describeDismissal(message: string, hadChoice: boolean): string {
-  const asked = `${HALTED.pageAsks}“${shorten(message, QUESTION_LENGTH)}”`;
-  if (!hadChoice) return `${asked}，已关闭。`;
-  return `${asked}。浏览器面板没有打开，所以按「取消」处理了。请用户打开面板，再做这一步，由用户回答。`;
+export function describeDismissal(message: string, hadChoice: boolean): BrowserNews {
+  const unanswered = "，用户没有看到，按「取消」处理了。请用户打开浏览器面板，再做这一步，由用户回答。";
+  const event = `${HALTED.pageAsks}${hadChoice ? unanswered : "，已关闭。"}`;
+  return { event, pageSays: shorten(message, QUESTION_LENGTH) };
 }
 
 export function assertNoQuestion(message: string | null): void {

@@ -4,11 +4,14 @@ import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { FileWish } from "../../../host/partitions/contract.ts";
 import { clickRef, perform } from "./input.ts";
 import type { AgentCall, Browser, Tab } from "./model.ts";
+import { quotable } from "./rules/page-elements.ts";
+import { isAuthorizedPreviewProtocol } from "./rules/previews.ts";
 import { assertUploadPaths } from "./rules/uploads.ts";
 import { withBrowserCdpTimeout } from "./time-limits.ts";
 
 /** How long a page may take from the click to its wish for files. */
 const CHOOSER_LIMIT_MS = 3000;
+const NAME_LENGTH = 200;
 
 /** True if the person allows it. */
 export type ConfirmUpload = (question: string, signal?: AbortSignal) => Promise<boolean>;
@@ -25,10 +28,12 @@ export async function upload(
     const wish = await openChooser(turn.tab, () => clickRef(turn, ref), turn.signal);
     if (files.length > 1 && !wish.isMultiple) throw new Error("这里一次只能选择一个文件。");
 
-    const names = files.map((file) => `「${basename(file)}」`).join("、");
-    const site = siteOf(turn.tab);
-    if (!(await confirm(`允许把${names}交给网站 ${site} 吗？`, turn.signal))) throw new Error(HALTED.refused);
-    if (siteOf(turn.tab) !== site) throw new Error("等待确认时网页已经换了，文件没有交出。请重新观察页面。");
+    const names = files.map((file) => `「${quotable(basename(file), NAME_LENGTH)}」`).join("、");
+    const site = await wish.site();
+    if (!(await confirm(`允许把${names}交给${nameSite(site)}吗？`, turn.signal))) throw new Error(HALTED.refused);
+    if ((await wish.site().catch(() => null)) !== site) {
+      throw new Error("等待确认时网页已经换了，文件没有交出。请重新观察页面。");
+    }
     if (!(await wish.choose(files)))
       throw new Error("浏览器没有接受这个文件，网页没有收到。可以换成英文文件名再试一次。");
     return `已选择 ${files.length} 个上传文件（文件名已脱敏）`;
@@ -51,6 +56,9 @@ async function openChooser(tab: Tab, click: () => Promise<unknown>, signal?: Abo
   }
 }
 
-function siteOf({ state, view }: Tab): string {
-  return URL.parse(view.url())?.host || state.title;
+/** Never by its title, which can be that of any other site. */
+function nameSite(origin: string): string {
+  if (isAuthorizedPreviewProtocol(origin)) return "本机的预览网页";
+  const host = URL.parse(origin)?.host;
+  return host ? `网站 ${host} ` : "一个来历不明的网页";
 }

@@ -93,7 +93,7 @@ const FAMILIES: readonly Family[] = [
     isWanted: () => true,
     build: async (context, { browser }) =>
       (await import("../browser/browser-tools.ts")).buildBrowserTools(context, browser),
-    failure: "注入受管浏览器工具失败",
+    failure: "注入内置浏览器工具失败",
   },
 ];
 

@@ -1,13 +1,18 @@
-// What the accessibility tree doesn't say about a page: which texts react to a click, what is cut off, and the tooltips
-// of icons.
+// What the accessibility tree doesn't say about a page: which texts react to a click, what is cut off, where things
+// stand, and the tooltips of icons.
 
 /** The form of the protocol. Texts are positions in `strings`. */
 export interface DomSnapshot {
   documents: {
-    nodes: { parentIndex: number[]; backendNodeId: number[]; attributes: number[][] };
+    nodes: { parentIndex: number[]; backendNodeId: number[]; nodeName: number[]; attributes: number[][] };
     layout: { nodeIndex: number[]; styles: number[][]; bounds: number[][] };
   }[];
   strings: string[];
+}
+
+export interface Lines {
+  top: number;
+  bottom: number;
 }
 
 export interface DomFacts {
@@ -17,16 +22,29 @@ export interface DomFacts {
   isCutOff(backendNodeId: number): boolean;
   /** Of the element, or of the first within it that has one. */
   tooltip(backendNodeId: number): string;
+  /** From where to where it reaches on the page. Undefined if it isn't drawn. */
+  lines(backendNodeId: number): Lines | undefined;
+  /** Whether there is a picture, whose content can't be read. */
+  hasPicture: boolean;
 }
 
-export const SNAPSHOT_REQUEST = { computedStyles: ["cursor", "overflow-x"] };
-export const NO_FACTS: DomFacts = { clickTarget: () => undefined, isCutOff: () => false, tooltip: () => "" };
+export const SNAPSHOT_REQUEST = { computedStyles: ["cursor", "overflow-x", "position", "transform"] };
+export const NO_FACTS: DomFacts = {
+  clickTarget: () => undefined,
+  isCutOff: () => false,
+  tooltip: () => "",
+  lines: () => undefined,
+  hasPicture: false,
+};
 
 const HANDS = ["pointer", "grab", "move"];
 const TOOLTIPS = [
   ...["title", "placeholder", "data-title", "data-tooltip", "data-original-title", "data-bs-original-title"],
   "data-tip",
 ];
+const PICTURES = ["CANVAS", "IMG", "SVG", "VIDEO", "EMBED", "OBJECT"];
+/** They give their `overflow` to the window, and cut nothing off themselves. */
+const PAGE_BOXES = ["HTML", "BODY"];
 
 interface Place {
   id: number;
@@ -35,14 +53,19 @@ interface Place {
   within: Place[];
   hasHand: boolean;
   cutsOff: boolean;
+  position: string;
+  isTransformed: boolean;
+  lines?: Lines;
 }
 
 export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
   const places = new Map<number, Place>();
+  let hasPicture = false;
   for (const { nodes, layout } of documents) {
     const own = nodes.backendNodeId.map((id, index): Place => {
       const attributes = nodes.attributes[index] ?? [];
-      return { id, parent: null, attributes, within: [], hasHand: false, cutsOff: false };
+      const look = { hasHand: false, cutsOff: false, position: "static", isTransformed: false };
+      return { id, parent: null, attributes, within: [], ...look };
     });
     for (const [index, place] of own.entries()) {
       place.parent = own[nodes.parentIndex[index] ?? -1] ?? null;
@@ -50,11 +73,19 @@ export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
       places.set(place.id, place);
     }
     for (const [at, index] of layout.nodeIndex.entries()) {
-      const [cursor, overflow] = (layout.styles[at] ?? []).map((style) => strings[style]);
-      const [, , width, height] = layout.bounds[at] ?? [];
+      const [cursor = "", overflow = "visible", position = "static", transform = "none"] = (
+        layout.styles[at] ?? []
+      ).map((style) => strings[style]);
+      const [, top = 0, width = 0, height = 0] = layout.bounds[at] ?? [];
+      const name = strings[nodes.nodeName[index]!]?.toUpperCase() ?? "";
+      const isEmpty = width === 0 || height === 0;
       const place = own[index]!;
-      place.hasHand = HANDS.includes(cursor ?? "");
-      place.cutsOff = overflow !== "visible" && overflow !== undefined && (width === 0 || height === 0);
+      place.hasHand = HANDS.includes(cursor);
+      place.cutsOff = overflow !== "visible" && isEmpty && !PAGE_BOXES.includes(name);
+      place.position = position;
+      place.isTransformed = transform !== "none";
+      place.lines = { top, bottom: top + height };
+      hasPicture ||= PICTURES.includes(name) && !isEmpty;
     }
   }
 
@@ -73,12 +104,23 @@ export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
       return target;
     },
     isCutOff(backendNodeId) {
-      for (let at = places.get(backendNodeId); at; at = at.parent ?? undefined) if (at.cutsOff) return true;
+      let position = "static";
+      for (let at = places.get(backendNodeId); at; at = at.parent ?? undefined) {
+        // What is placed by a box further out isn't cut off by those in between.
+        const isPassed =
+          (position === "absolute" && at.position === "static" && !at.isTransformed) ||
+          (position === "fixed" && !at.isTransformed);
+        if (isPassed) continue;
+        if (at.cutsOff) return true;
+        position = at.position;
+      }
       return false;
     },
     tooltip(backendNodeId) {
       const place = places.get(backendNodeId);
       return place ? findTooltip(place) : "";
     },
+    lines: (backendNodeId) => places.get(backendNodeId)?.lines,
+    hasPicture,
   };
 }

@@ -92,6 +92,8 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
   const labels = findLabels(roots);
   /** The place of the last text, if nothing has come after it. */
   let last: TextPlace | null = null;
+  /** For the empty cells with which a row begins. They are only shown with a text behind them. */
+  let blanks = "";
 
   function add(element: PageElement): void {
     const { frame, backendNodeId } = element.node;
@@ -103,13 +105,19 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
 
   function addText(node: PageNode, name: string): void {
     const place = placeOf(node);
-    if (last && !isEachTextApart && isContinued(last, place)) {
-      const text = elements.at(-1)!;
-      text.name += last.cell === place.cell ? ` ${name}` : ` | ${name}`;
+    const before = last && !isEachTextApart && isContinued(last, place) ? last : null;
+    const separator = before ? (before.cell === place.cell ? " " : " | ") : "";
+    if (!before) blanks = "";
+    if (before && !before.isBlank) {
+      elements.at(-1)!.name += separator + name;
       last = place;
+    } else if (!name) {
+      blanks += separator;
+      last = { ...place, isBlank: true };
     } else if (place.cell || !ORNAMENT.test(name)) {
       const count = elements.length;
-      add({ node, role: "text", name, isControl: false, editable: false, state: {} });
+      const text = blanks + separator + name;
+      add({ node, role: "text", name: text, isControl: false, editable: false, state: {} });
       if (elements.length > count) last = place;
     }
   }
@@ -175,6 +183,13 @@ export function shorten(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length - 1).toWellFormed()}…` : text;
 }
 
+const QUOTATION_MARKS = /["“”„‟«»「」『』〝〞＂]/g;
+
+/** For a page's words in a sentence of the program's: they can't close its quotation marks and go on in its name. */
+export function quotable(text: string, length: number): string {
+  return shorten(text.replace(/\s+/g, " ").replace(QUOTATION_MARKS, "'").trim(), length);
+}
+
 // --- Texts -----------------------------------------------------------------------------------------------------------
 
 interface TextPlace {
@@ -183,6 +198,8 @@ interface TextPlace {
   row: PageNode | null;
   /** What reacts to a click on the text. */
   target: number | undefined;
+  /** An empty cell that isn't shown yet. */
+  isBlank?: boolean;
 }
 
 function placeOf(node: PageNode): TextPlace {

@@ -1,6 +1,6 @@
 // Tells controls apart that have the same role and name, such as the "Delete" of each row.
 import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
-import type { PageNode } from "./page-tree.ts";
+import { findAbove, type PageNode } from "./page-tree.ts";
 
 const LENGTH = 60;
 /** A mere number says little, so what follows it is added. */
@@ -18,11 +18,24 @@ export function findRowTexts(elements: readonly PageElement[]): Map<PageElement,
   );
   for (const same of kinds.values()) {
     if (same.length < 2) continue;
-    describe(same, texts);
-    // Such as the whole date of a day in a calendar.
-    for (const element of same) texts.set(element, findTitle(element) || (texts.get(element) ?? ""));
+    for (const [index, row] of nameRows(findRows(same)).entries()) {
+      const element = same[index]!;
+      // Such as the whole date of a day in a calendar.
+      texts.set(element, shorten(findTitle(element) || (row ?? ""), LENGTH));
+    }
   }
   return texts;
+}
+
+/** Whether a control still stands in the row that was told by this text. `same` are those with its role and name. */
+export function isInRow(element: PageElement, row: string, same: readonly PageElement[]): boolean {
+  const present = `${findTitle(element)} ${join(findRows(same)[same.indexOf(element)]!)}`;
+  const words = new Set(present.split(" "));
+  // The last one may have been shortened.
+  return row
+    .replace(/ ?[^ ]*…$/, "")
+    .split(" ")
+    .every((word) => !word || words.has(word));
 }
 
 function findTitle({ node, name, role }: PageElement): string {
@@ -32,28 +45,49 @@ function findTitle({ node, name, role }: PageElement): string {
   return title === name ? "" : title;
 }
 
-function describe(same: readonly PageElement[], found: Map<PageElement, string>): void {
+/**
+ * By what stands on the control's own line. Where that says too little, as the price in a card, by the nearest part of
+ * the page around the control that says more.
+ */
+function findRows(same: readonly PageElement[]): RowText[][] {
   /** How many of them lie in a part of the page. */
   const counts = new Map<PageNode, number>();
-  for (const { node } of same) {
-    for (let at: PageNode | null = node; at; at = at.parent) counts.set(at, (counts.get(at) ?? 0) + 1);
-  }
-  const own = same.map((element) => {
-    let part = element.node;
-    while (part.parent && counts.get(part.parent) === 1) part = part.parent;
-    return readTexts(part, element.node);
+  for (const { node } of same) for (const part of pathOf(node)) counts.set(part, (counts.get(part) ?? 0) + 1);
+  const places = same.map(({ node }) => {
+    const parts = pathOf(node).filter((part) => counts.get(part) === 1);
+    const texts = readTexts(parts.at(-1)!, node);
+    return { node, parts, texts, line: texts.length > 0 ? keepLine(parts) : findLine(parts.at(-1)!, node, same) };
   });
-  const uses = countEach(own.flatMap((texts) => [...new Set(texts.map(({ text }) => text))]));
+  const uses = countEach(places.flatMap(({ texts }) => [...new Set(texts.map(({ text }) => text))]));
+  const isNews = ({ text }: RowText) => uses.get(text) === 1 && !isPriceOrDate(text);
+  const lineUses = countEach(places.map(({ line }) => join(line)));
+  return places.map(({ node, parts, texts, line }) => {
+    const isTelling = lineUses.get(join(line)) === 1 && line.some(({ text }) => !isPriceOrDate(text));
+    // What stands in other rows of a table tells nothing of this one.
+    if (isTelling || (line.length > 0 && findAbove(node, isTableRow))) return line;
+    for (const part of parts) {
+      const around = sinceHeading(readTexts(part, node));
+      if (around.some(isNews)) return around;
+    }
+    return line.length > 0 ? line : texts;
+  });
+}
+
+const isTableRow = ({ role }: PageNode) => role === "row";
+
+/** As much of each row as is needed to know it from the others. */
+function nameRows(rows: readonly RowText[][]): (string | undefined)[] {
+  const uses = countEach(rows.flatMap((row) => [...new Set(row.map(({ text }) => text))]));
   // Not by what stands in most rows, such as their other buttons.
-  const isOwn = ({ text, isInControl }: RowText) => !isInControl || uses.get(text)! <= own.length / 2;
-  const rows = own.map((texts) => texts.filter(isOwn).map(({ text }) => text));
-  const beginnings = rows.map((texts) => texts.map((_, last) => texts.slice(0, last + 1).join(" ")));
+  const isOwn = ({ text, isInControl }: RowText) => !isInControl || uses.get(text)! <= rows.length / 2;
+  const beginnings = rows.map((row) => {
+    const texts = row.filter(isOwn).slice(0, ENOUGH);
+    return texts.map((_, last) => join(texts.slice(0, last + 1)));
+  });
   const beginningUses = countEach(beginnings.flat());
-  for (const [index, element] of same.entries()) {
-    const isTelling = (text: string) => beginningUses.get(text) === 1 && text.length >= TELLING_LENGTH;
-    const row = beginnings[index]!.find(isTelling) ?? beginnings[index]!.at(-1);
-    if (row) found.set(element, shorten(row, LENGTH));
-  }
+  const isTelling = (text: string) =>
+    beginningUses.get(text) === 1 && text.length >= TELLING_LENGTH && !isPriceOrDate(text);
+  return beginnings.map((own) => own.find(isTelling) ?? own.at(-1));
 }
 
 const ENOUGH = 12;
@@ -64,22 +98,104 @@ function countEach(texts: readonly string[]): ReadonlyMap<string, number> {
   return counts;
 }
 
-interface RowText {
-  text: string;
-  isInControl: boolean;
+const DATE_WORDS = "[年月日号时分秒点元块起共至]|[上下]午|[今昨明]天|(?:周|星期)[一二三四五六日天]|[AP]M";
+const MONTHS = "(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*|(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*";
+const PRICE_OR_DATE = new RegExp(`^(?:[\\d\\s\\p{P}\\p{S}]|${DATE_WORDS}|${MONTHS}|CNY|RMB|USD|EUR)*$`, "iu");
+
+/** An order's number, which has no other signs in it, does tell. */
+function isPriceOrDate(text: string): boolean {
+  return PRICE_OR_DATE.test(text) && !/^\d+$/.test(text);
 }
 
-/** The first texts in a part of the page, with what its fields hold, but without the control itself. */
+// --- Texts -----------------------------------------------------------------------------------------------------------
+
+interface RowText {
+  text: string;
+  node: PageNode;
+  isInControl: boolean;
+  /** Whether it comes after the control. */
+  isBelow: boolean;
+}
+
+const join = (texts: readonly RowText[]) => texts.map(({ text }) => text).join(" ");
+
+/** From the node itself to the root. */
+function pathOf(node: PageNode): PageNode[] {
+  const path: PageNode[] = [];
+  for (let at: PageNode | null = node; at; at = at.parent) path.push(at);
+  return path;
+}
+
+/** The texts in a part of the page, with what its fields hold, but without the control itself. */
 function readTexts(part: PageNode, control: PageNode): RowText[] {
   const texts: RowText[] = [];
+  let isBelow = false;
   function visit(node: PageNode, isInControl: boolean): void {
-    if (node === control || texts.length >= ENOUGH) return;
+    isBelow ||= node === control;
+    if (node === control) return;
     const text =
       node.role === "statictext" ? node.name : node.role === "textbox" ? String(node.ax.value?.value ?? "") : "";
-    if (text.trim() && text !== control.name) texts.push({ text: text.trim(), isInControl });
+    if (text.trim() && text !== control.name) texts.push({ text: text.trim(), node, isInControl, isBelow });
     if (node.role === "textbox") return;
     for (const child of node.children) visit(child, isInControl || isControlRole(node.role));
   }
   visit(part, false);
   return texts;
+}
+
+/** Several things in one part of a page each begin with their heading. */
+function sinceHeading(texts: RowText[]): RowText[] {
+  const isHeading = ({ node, isBelow }: RowText) => !isBelow && findAbove(node, ({ role }) => role === "heading");
+  return texts.slice(Math.max(0, texts.findLastIndex(isHeading)));
+}
+
+/** What isn't higher than so many lines can be a single row, such as a name above a file's size. */
+const ROW_LINES = 6;
+
+/** What stands beside the first of these parts, which lie within each other. Not what is in other columns of the page. */
+function keepLine(parts: readonly PageNode[]): RowText[] {
+  const control = parts[0]!;
+  const isRow = (part: PageNode) => heightOf(part) <= ROW_LINES * heightOf(control);
+  const row = parts.find(isTableRow);
+  const inRow = row ? readTexts(row, control) : [];
+  if (inRow.length > 0) return inRow;
+  for (const part of parts.slice(Math.max(0, parts.findLastIndex(isRow)))) {
+    const texts = readTexts(part, control);
+    const beside = texts.filter(({ node }) => isOnLine(node, control));
+    if (beside.length === 0) continue;
+    const blocks = new Set(beside.map(({ node }) => blockOf(node, control)).filter(isRow));
+    return texts.filter((text) => beside.includes(text) || blocks.has(blockOf(text.node, control)));
+  }
+  return [];
+}
+
+/** The largest part around a text that doesn't contain the control. */
+function blockOf(node: PageNode, control: PageNode): PageNode {
+  const around = new Set(pathOf(control));
+  return pathOf(node).findLast((part) => !around.has(part))!;
+}
+
+/** For a control with a part of its own, as in a table whose last column is fixed. */
+function findLine(part: PageNode, control: PageNode, same: readonly PageElement[]): RowText[] {
+  if (same.some(({ node }) => node !== control && isOnLine(node, control))) return [];
+  const table = findAbove(control, ({ role }) => /grid$|^table$/.test(role));
+  for (const around of [part.parent, table]) {
+    const line = around ? readTexts(around, control).filter(({ node }) => isOnLine(node, control)) : [];
+    if (line.length > 0) return line;
+  }
+  return [];
+}
+
+function isOnLine(node: PageNode, control: PageNode): boolean {
+  const [own, other] = [linesOf(control), linesOf(node)];
+  if (!own || !other || node.frame !== control.frame) return false;
+  const shared = Math.min(own.bottom, other.bottom) - Math.max(own.top, other.top);
+  return shared > Math.min(heightOf(control), heightOf(node)) / 2;
+}
+
+const linesOf = ({ frame, backendNodeId }: PageNode) => frame.facts.lines(backendNodeId);
+
+function heightOf(node: PageNode): number {
+  const { top = 0, bottom = Number.POSITIVE_INFINITY } = linesOf(node) ?? {};
+  return bottom - top;
 }

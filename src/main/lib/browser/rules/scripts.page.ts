@@ -54,6 +54,9 @@ export function actOnElement({ action, selector, text = "" }: BrowserDomActionIn
       };
     }
     element.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: text }));
+    // Some fields only notice keys. This one is what a phone's keyboard sends with any text.
+    const key = { bubbles: true, key: "Unidentified", keyCode: 229 };
+    for (const type of ["keydown", "keyup"]) element.dispatchEvent(new KeyboardEvent(type, key));
     element.dispatchEvent(new Event("change", { bubbles: true }));
   }
 
@@ -144,7 +147,7 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
 
   function renderChildren(element: Element, depth: number): string {
     let content = "";
-    for (let child = element.firstChild; child; child = child.nextSibling) {
+    for (const child of partsOf(element)) {
       if (visitedNodes >= MAX_NODES || budgets.output === 0) {
         stoppedEarly = true;
         break;
@@ -155,29 +158,61 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
     return content;
   }
 
+  /** What is drawn within it, which for a web component isn't what it contains. */
+  function partsOf(element: Element): Iterable<Node> {
+    const assigned = element.localName === "slot" ? (element as HTMLSlotElement).assignedNodes() : [];
+    return assigned.length > 0 ? assigned : (element.shadowRoot ?? element).childNodes;
+  }
+
+  const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element);
+
+  const tick = (isChecked: boolean) => (isChecked ? "☑" : "☐");
+
+  /** What a field holds for a person to see. Null if it is none. */
+  function readField(element: Element): string | null {
+    const { value, type, checked } = element as HTMLInputElement;
+    if (element.localName === "select") {
+      return [...(element as HTMLSelectElement).selectedOptions].map(({ label }) => label).join("、");
+    }
+    if (element.localName === "textarea") return value;
+    if (element.localName !== "input") return null;
+    if (type === "checkbox" || type === "radio") return tick(checked);
+    if (type === "file") return [...((element as HTMLInputElement).files ?? [])].map(({ name }) => name).join("、");
+    return type === "password" ? value && "••••" : value;
+  }
+
   function render(node: Node, depth: number): string {
     if (++visitedNodes > MAX_NODES || depth > MAX_DEPTH) {
       stoppedEarly = true;
       return "";
     }
     // Not compared with classes, since those of a frame are others.
-    if (node.nodeType === Node.TEXT_NODE) return emitText((node as Text).substringData(0, budgets.raw + 1));
+    if (node.nodeType === Node.TEXT_NODE) {
+      const isHidden = node.parentElement && styleOf(node.parentElement).visibility !== "visible";
+      return isHidden ? "" : emitText((node as Text).substringData(0, budgets.raw + 1));
+    }
     return node.nodeType === Node.ELEMENT_NODE ? renderElement(node as Element, depth) : "";
   }
 
   function renderElement(node: Element, depth: number): string {
     const tag = node.localName;
-    if (node.hasAttribute("hidden") || node.getAttribute("aria-hidden") === "true" || SKIPPED.includes(tag)) return "";
+    if (node.getAttribute("aria-hidden") === "true" || SKIPPED.includes(tag)) return "";
+    // An element without a box of its own can still show what is in it.
+    if (!node.checkVisibility() && styleOf(node).display !== "contents") return "";
     if (tag === "br") return emit("\n");
     if (tag === "img") {
       const alt = emitText(node.getAttribute("alt") ?? "");
       return alt && emit(" ![") + alt + emit("]");
     }
     if (tag === "iframe") return renderFrame(node as HTMLIFrameElement, depth);
+    const held = readField(node);
+    if (held !== null) return styleOf(node).visibility === "visible" ? emitText(held) : "";
     const cells = [...node.children].filter(isCell);
     const isTable = (tag === "tr" || node.getAttribute("role") === "row") && !node.querySelector("table");
     if (isTable && cells.length > 1) return renderRow(cells, depth);
-    const content = renderChildren(node, depth);
+    const checked = /^(?:checkbox|radio|switch)$/.test(node.getAttribute("role") ?? "") && node.ariaChecked;
+    const ticked = checked ? emit(`${tick(checked === "true")} `) : "";
+    const content = ticked + renderChildren(node, depth);
     if (!content) return "";
     const href = tag === "a" ? node.getAttribute("href") : null;
     const address = href === null ? null : URL.parse(href.slice(0, 2048), location.href);
@@ -230,7 +265,8 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
 }
 
 export function chooseOption({ selector, value, label, index }: BrowserSelectOptionInput, find: Find) {
-  const select = find(selector ?? "");
+  const found = find(selector ?? "");
+  const select = found instanceof HTMLOptionElement ? found.closest("select") : found;
   if (!select) return { ok: false, error: "未找到匹配 selector 的元素。" };
   if (!(select instanceof HTMLSelectElement)) {
     return { ok: false, error: "目标不是原生 select 元素；自定义下拉菜单请先用 BrowserClick 点开，再点选项。" };
@@ -245,13 +281,15 @@ export function chooseOption({ selector, value, label, index }: BrowserSelectOpt
     const labels = options.slice(0, 50).map(({ label, text }) => label || text);
     return { ok: false, error: "未找到匹配的下拉选项。", options: labels, optionCount: options.length };
   }
-  select.selectedIndex = chosen;
+  if (select.multiple) option.selected = !option.selected;
+  else select.selectedIndex = chosen;
   for (const type of ["input", "change"]) select.dispatchEvent(new Event(type, { bubbles: true }));
   return {
     ok: true,
     index: chosen,
     value: option.value,
     label: option.label || option.text,
+    ...(select.multiple && { allChosen: [...select.selectedOptions].map(({ label, text }) => label || text) }),
     optionCount: options.length,
   };
 }
@@ -270,10 +308,11 @@ export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
 
 /**
  * To be called on a node. Returns what a click at this point of the view would hit instead of it, or null. `isCentered`
- * first scrolls it away from bars at the edges.
+ * first scrolls it away from bars at the edges. A calendar, which its field has opened, is gone when the field is left.
  */
 export function findCover(this: Node, { x, y, isCentered }: { x: number; y: number; isCentered: boolean }) {
   const MAX_CONTROL_HEIGHT = 80;
+  const DAYS = 28;
   const target = this instanceof Element ? this : this.parentElement;
   if (!target) return null;
   if (isCentered) {
@@ -301,13 +340,20 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
   }
   let common: Node | null = hit;
   while (common && !common.contains(target)) common = common instanceof ShadowRoot ? common.host : common.parentNode;
+  let popup: Element | null = hit;
+  while (popup && !/absolute|fixed/.test(getComputedStyle(popup).position)) popup = popup.parentElement;
   // Within one control, such as a field with its placeholder above it, the click arrives all the same.
-  const isOneControl = common instanceof Element && common.getBoundingClientRect().height < MAX_CONTROL_HEIGHT;
+  const isSmall = (part: Element) => part.getBoundingClientRect().height < MAX_CONTROL_HEIGHT;
+  const isOneControl = common instanceof Element && isSmall(common) && (!popup || isSmall(popup));
   if (isOneControl || common === target || common === hit) return null;
   const cover = hit.closest("[role=dialog], [role=alertdialog], dialog") ?? hit;
   // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
   const text = cover.getAttribute("aria-label") || (cover as HTMLElement).innerText || "";
-  return text.replace(/\s+/g, " ").trim().slice(0, 40) || cover.localName;
+  const cells = popup?.contains(document.activeElement) ? [] : [...(popup?.querySelectorAll(":not(:has(*))") ?? [])];
+  const days = new Set(
+    cells.map(({ textContent }) => textContent?.trim() ?? "").filter((day) => /^\d{1,2}$/.test(day)),
+  );
+  return { name: text.replace(/\s+/g, " ").trim().slice(0, 40) || cover.localName, isCalendar: days.size >= DAYS };
 }
 
 export function becomeQuiet(): Promise<void> {

@@ -138,12 +138,15 @@ export function normalizeBrowserScriptResult(value: unknown): unknown {
   }
 }
 
+/** Says who speaks, since a page can throw any text. */
+const IN_PAGE = "网页里的脚本报错：";
+
 export function describeBrowserScriptException({ exceptionDetails }: EvaluationReply): string {
   const { exception, text } = exceptionDetails ?? {};
   const thrown = typeof exception === "string" ? exception : exception?.value;
-  if (typeof thrown === "string" && thrown.trim()) return thrown.trim();
+  if (typeof thrown === "string" && thrown.trim()) return `${IN_PAGE}${thrown.trim()}`;
   // The text of an `Error` is often only "Uncaught". Its description contains the reason, followed by the stack.
   const reason = typeof exception === "string" ? "" : (exception?.description?.split("\n")[0] ?? "");
   const told = text?.includes(reason) ? text : `${text ?? ""} ${reason}`;
-  return told.trim().slice(0, LIMITS.result) || "页面 JavaScript 执行失败。";
+  return told.trim() ? `${IN_PAGE}${told.trim().slice(0, LIMITS.result)}` : "页面 JavaScript 执行失败。";
 }
