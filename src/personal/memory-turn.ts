@@ -108,7 +108,7 @@ const CONTENT = { ...TEXT, maxLength: MEMORY_LIMITS.content };
 const TOPIC = { ...TEXT, enum: MEMORY_TOPICS };
 
 const NOT_ASKED =
-  "只能保存用户本人说过的话，或在他明确要求记住、更新或忘记时修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
+  "只能保存用户本人说过的话（照他的原话写），或在他明确要求记住、更新或忘记时修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
 
 function buildTools(
   memory: PersonalMemoryClient,
