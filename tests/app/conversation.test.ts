@@ -46,6 +46,23 @@ beforeEach(async () => {
   await app.page.locator("[data-personal-new-work]").waitFor();
 });
 
+it("shows in the conversation what the agent has asked and the person has answered, also later", async () => {
+  const question = { question: "订哪一天？", options: [{ label: "周三" }, { label: "周五" }] };
+  await app.service.script(
+    { tools: [{ name: "AskUserQuestion", args: { questions: [question] } }] },
+    { text: "订好了" },
+  );
+  await say("订会议室");
+  await button("周五").waitFor();
+  await app.page.keyboard.press("2");
+  await app.page.keyboard.press("Enter");
+  await isRunning(false);
+  const asked = () => app.page.getByRole("term").filter({ hasText: "订哪一天？" }).locator("xpath=..").innerText();
+  expect(await asked()).toBe("订哪一天？\n周五");
+  await app.page.reload();
+  expect(await asked()).toBe("订哪一天？\n周五");
+});
+
 it("stops a reply, keeps the received text, and continues", async () => {
   await app.service.script(unfinished("一二三四五六"), { text: "第二个回答" }, { hang: true });
   await say("数到很多");

@@ -27,6 +27,7 @@ import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
 import type { AssistantTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import {
+  collectAnsweredQuestions,
   collectAskedCalls,
   collectTurnBlocks,
   hasEnded,
@@ -63,10 +64,11 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
   const { blocks, children, failure } = useMemo(() => collectTurnBlocks(turn), [turn]);
   const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
   const askedCalls = useAskedCalls(turn, isLive ? sessionId : undefined);
+  const answeredQuestions = useMemo(() => collectAnsweredQuestions(turn.turnMessages), [turn]);
   if (blocks.length === 0) return failure ? <ErrorTurn message={failure} isLatest={isLatest} /> : null;
 
   const hasWorked = hasSucceeded(turn.turnMessages) && !failure && !isStopped;
-  const segments = segmentTurnBlocks(blocks, !isLive && hasWorked, askedCalls);
+  const segments = segmentTurnBlocks(blocks, !isLive && hasWorked, askedCalls, answeredQuestions);
   const hasText = blocks.some((block) => block.type === "text" && block.text);
   const { durationMs, usage } = readTurnUsage(turn.turnMessages);
   const renderBlock = ({ block, index }: IndexedBlock) => (

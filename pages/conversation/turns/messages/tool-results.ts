@@ -22,6 +22,8 @@ export interface ToolResult {
   durationMs?: number;
   /** The file's previous content, if the call has replaced it. */
   textBefore?: string;
+  /** What the person has answered to each of the agent's questions. */
+  answers?: Record<string, string>;
 }
 
 /**
@@ -71,8 +73,10 @@ const readResults = oncePerMessage((message: SDKUserMessage) =>
       return [[block.tool_use_id, { text: HALTED.aborted, isError: true }]];
     }
     const isError = block.is_error === true || text?.startsWith(MCP_FAILURE) === true;
-    const { writtenFile } = (message.tool_use_result ?? {}) as { writtenFile?: WrittenFile };
-    const details = { durationMs: message.tool_duration_ms, textBefore: writtenFile?.textBefore };
+    const { writtenFile, answers } = (message.tool_use_result ?? {}) as Pick<ToolResult, "answers"> & {
+      writtenFile?: WrittenFile;
+    };
+    const details = { durationMs: message.tool_duration_ms, textBefore: writtenFile?.textBefore, answers };
     return [[block.tool_use_id, { ...takeOutImages(text), isError, ...details }]];
   }),
 );

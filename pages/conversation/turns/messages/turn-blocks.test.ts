@@ -24,11 +24,12 @@ it.each<[string, ContentBlock[], string, boolean?]>([
     [tool, text("a"), think, question, tool, text("b"), tool, text("c")],
     "[0] 1 [2,3,4,5,6] 7",
   ],
+  ["a question that was answered", [tool, called("answered", "AskUserQuestion"), tool, text("c")], "[0] 1 [2] 3"],
   ["the explanation of a plan that isn't answered yet", [text("a"), called("p", "ExitPlanMode")], "0 [1]", true],
   ["the explanation of a call that needs approval", [text("a"), called("asked", "Bash"), text("b")], "0 [1] 2"],
   ["nothing", [], ""],
 ])("splits a turn with %s", (_what, blocks, expected, isOver) => {
-  const segments = segmentTurnBlocks(blocks, isOver, new Set(["asked"])).map((segment) =>
+  const segments = segmentTurnBlocks(blocks, isOver, new Set(["asked"]), new Set(["answered"])).map((segment) =>
     segment.type === "block" ? segment.item.index : `[${segment.items.map(({ index }) => index)}]`,
   );
   expect(segments.join(" ")).toBe(expected);

@@ -11,6 +11,7 @@ import { largestWindow } from "../../../rules/stream-events.ts";
 import { isTaskCall } from "../../results/task-list.ts";
 import type { AssistantTurn } from "./agent-turn.ts";
 import { expandThinkTags, getContentBlocks } from "./message-text.ts";
+import { collectToolReports } from "./tool-results.ts";
 
 const PARENT_TOOLS = ["Agent", "Task", "codemode"];
 
@@ -71,15 +72,22 @@ export function collectAskedCalls(messages: SDKMessage[]): ReadonlySet<string> {
   );
 }
 
+/** Returns the agent's questions that the person has answered. */
+export function collectAnsweredQuestions(messages: SDKMessage[]): ReadonlySet<string> {
+  const { results } = collectToolReports(messages);
+  return new Set([...results].flatMap(([id, { answers }]) => (answers ? [id] : [])));
+}
+
 /**
  * Groups the steps of a turn. Texts after the last step are the answer. Some models write the answer first and then
  * call a tool: if the turn is over and no text has followed, that text is the answer. A text directly before a question
- * to the person explains it, so it is shown between the groups.
+ * to the person explains it, so it is shown between the groups, as is a question with its answer.
  */
 export function segmentTurnBlocks(
   blocks: ContentBlock[],
   isOver = false,
   askedCalls: ReadonlySet<string> = new Set(),
+  answeredQuestions: ReadonlySet<string> = new Set(),
 ): TurnSegment[] {
   const items = blocks.map((block, index) => ({ block, index })).filter(({ block }) => !isTaskCall(block));
   const explanations = findExplanations(items, askedCalls);
@@ -92,7 +100,8 @@ export function segmentTurnBlocks(
   for (const item of items) {
     const last = segments.at(-1);
     if (answer.includes(item)) continue;
-    if (explanations.has(item)) segments.push({ type: "block", item });
+    const isAnswered = item.block.type === "tool_use" && answeredQuestions.has(item.block.id);
+    if (explanations.has(item) || isAnswered) segments.push({ type: "block", item });
     else if (last?.type === "process-group") last.items.push(item);
     else segments.push({ type: "process-group", items: [item] });
   }

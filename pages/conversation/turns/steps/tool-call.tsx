@@ -21,6 +21,7 @@ import { classNames } from "../../../ui/class-names.ts";
 import { Spinner } from "../../../ui/spinner.tsx";
 import { AttachedImages } from "../attached-images.tsx";
 import { hasFailed, type ToolResult, useToolResults } from "../messages/tool-results.ts";
+import { AnsweredQuestions } from "./answered-questions.tsx";
 
 const FILE_TOOLS = ["Read", "Edit", "Write"];
 const DELAYED_ROWS = 10;
@@ -42,6 +43,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
   const [isOpen, setIsOpen] = useState(false);
   const result = useToolResults()(call.id);
   const [basePath] = useBasePaths();
+  if (result?.answers) return <AnsweredQuestions answers={result.answers} />;
   const isRunning = !result && isLive;
   // Generated pictures are shown below the turn.
   const images = (call.name !== IMAGE_GENERATION_TOOL && result?.images) || [];
