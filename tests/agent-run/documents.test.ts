@@ -53,7 +53,7 @@ test("the text of every type of document is returned, or the reason if it can't 
   };
   const others = {
     "scan.pdf": documents.pdfOf([[]]),
-    "old.et": documents.oldWordOf(text),
+    "old.et": documents.oldFileOf("Workbook"),
     "old.xls": documents.oldWordOf(text),
     "damaged.docx": "PK",
   };
@@ -62,7 +62,9 @@ test("the text of every type of document is returned, or the reason if it can't 
     files,
     Object.keys(files).map((name) => read(name)),
   );
-  const texts = Object.keys(readable).map((name) => `<- ${/\.(xl..|ods|et)$/.test(name) ? "## S\n" : ""}${text}`);
+  const headOf = (name: string) =>
+    /\.(xl..|ods|et)$/.test(name) ? "## S\n" : /\.(pp..|odp|dps)$/.test(name) ? "=== 第 1 页 ===\n" : "";
+  const texts = Object.keys(readable).map((name) => `<- ${headOf(name)}${text}`);
   expect(results.splice(0, texts.length)).toEqual(texts);
   expect(results).toEqual([
     "<- [未提取到文字；扫描文档可能需要 OCR]\n可用 pdf 技能的 pictures 取出各页图片，再用 read 查看",

@@ -15,6 +15,7 @@ export async function showPdf(
   const ZOOMS = [0.5, 0.75, 1, 1.25, 1.5, 2, 3];
   /** A large plan at 300 % would otherwise be larger than a canvas can be. */
   const MAX_PIXELS = 32_000_000;
+  const A4 = { width: 595, height: 842 };
   const main = document.querySelector("main")!;
   /** The pages near the visible part, with their drawing tasks. */
   const near = new Map<HTMLElement, { task?: RenderTask }>();
@@ -23,8 +24,14 @@ export async function showPdf(
 
   const tell = (message: object) => parent.postMessage(message, "*");
   const line = (textContent: string) => Object.assign(document.createElement("p"), { textContent });
-  const fail = (error: unknown) =>
-    main.replaceChildren(line(`PDF 加载失败: ${error instanceof Error ? error.message : error}`));
+  const fail = (error: unknown) => {
+    const { name, message } = error instanceof Error ? error : { name: "", message: String(error) };
+    const reasons: Record<string, string> = {
+      PasswordException: "文件有打开密码",
+      InvalidPDFException: "文件已损坏，或没有下载完",
+    };
+    main.replaceChildren(line(`PDF 加载失败: ${reasons[name] ?? message}`));
+  };
 
   function setSize({ style }: HTMLElement, { width, height }: { width: number; height: number }): void {
     style.setProperty("--width", `${width}px`);
@@ -53,8 +60,9 @@ export async function showPdf(
       await drawing.task.promise;
       page.cleanup();
       if (near.get(place) === drawing) place.replaceChildren(canvas);
-    } catch (error) {
-      if (near.get(place) === drawing) fail(error);
+    } catch {
+      // The others can still be read.
+      if (near.get(place) === drawing) place.replaceChildren(line(`第 ${place.dataset.page} 页已损坏，无法显示`));
     }
   }
 
@@ -103,7 +111,10 @@ export async function showPdf(
       iccUrl: `${addresses.reader}iccs/`,
     }).promise;
     // Until a page is drawn, it has the size of the first one.
-    const first = (await pdf.getPage(1)).getViewport({ scale: 1 });
+    const first = await pdf.getPage(1).then(
+      (page) => page.getViewport({ scale: 1 }),
+      () => A4,
+    );
     setSize(main, first);
     // The whole line can be read, but nothing is larger than on paper.
     const { paddingLeft, paddingRight } = getComputedStyle(main);

@@ -1,11 +1,13 @@
 // Lets the agent's "grep" search files in the older Chinese character set GBK too. The search program reads all files
-// as UTF-8, so it finds no Chinese word in them, although "read" shows their text.
+// as UTF-8, so it finds no Chinese word in them, although "read" shows their text. Documents it can't search at all: where
+// nothing was found, they are named.
 import { isUtf8 } from "node:buffer";
 import { execFile } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { rgPath } from "@vscode/ripgrep";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
+import { isDocument } from "../../files/document-text.ts";
 import { resolveToolPath } from "./tool-path.ts";
 
 interface Search {
@@ -20,6 +22,8 @@ interface Search {
 const NOTHING = "No matches found";
 const DEFAULT_LIMIT = 100;
 const LONGEST_LINE = 500;
+/** Of documents that weren't searched. */
+const MOST_NAMED = 10;
 
 /** Patterns of Latin letters need no second search, since they look the same in both character sets. */
 export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
@@ -28,13 +32,29 @@ export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
     async execute(id, input, signal, ...rest) {
       const result = await tool.execute(id, input, signal, ...rest);
       const search = input as Search;
-      if (!/\P{ASCII}/u.test(search.pattern)) return result;
-      const found = await findInGbk(search, resolveToolPath(search.path ?? ".", cwd), signal);
-      if (found.length === 0) return result;
+      const place = resolveToolPath(search.path ?? ".", cwd);
+      const found = /\P{ASCII}/u.test(search.pattern) ? await findInGbk(search, place, signal) : [];
       const text = result.content.flatMap((part) => (part.type === "text" && part.text !== NOTHING ? part.text : []));
-      return { ...result, content: [{ type: "text", text: [...text, ...found].join("\n") }] };
+      const more = text.length + found.length > 0 ? found : [NOTHING, ...(await nameDocuments(search, place, signal))];
+      return more.length > 0 ? { ...result, content: [{ type: "text", text: [...text, ...more].join("\n") }] } : result;
     },
   };
+}
+
+/** Those in which the words may stand nevertheless. */
+async function nameDocuments({ glob }: Search, place: string, signal?: AbortSignal): Promise<string[]> {
+  const { folder, target, options } = await startOf(place, glob);
+  const files = (await run([...options, "--files", target], folder, signal)).split(/\r?\n/).filter(isDocument).sort();
+  if (files.length === 0) return [];
+  const named = files.slice(0, MOST_NAMED).map((file) => file.replace(/^\.[/\\]/, ""));
+  const rest = files.length > named.length ? ` 等 ${files.length} 个` : "";
+  return [`[grep 只搜索纯文本，没有搜索这些文档，要用 read 查看：${named.join("、")}${rest}]`];
+}
+
+async function startOf(place: string, glob: string | undefined) {
+  const folder = (await stat(place)).isDirectory() ? place : dirname(place);
+  const options = ["--no-config", "--hidden", ...(glob ? ["--glob", glob.replace(/^(!?)(?:\.\/)+/, "$1")] : [])];
+  return { folder, target: relative(folder, place) || ".", options };
 }
 
 /** Returns the matches as lines in the form that the tool uses. */
@@ -43,12 +63,11 @@ async function findInGbk(
   place: string,
   signal?: AbortSignal,
 ): Promise<string[]> {
-  const folder = (await stat(place)).isDirectory() ? place : dirname(place);
-  const options = ["--no-config", "--hidden", "--null", "--line-number", "--with-filename", "--encoding=gb18030"];
+  const { folder, target, options } = await startOf(place, glob);
+  options.push("--null", "--line-number", "--with-filename", "--encoding=gb18030");
   if (ignoreCase) options.push("--ignore-case");
   if (literal) options.push("--fixed-strings");
-  if (glob) options.push("--glob", glob.replace(/^(!?)(?:\.\/)+/, "$1"));
-  const output = await run([...options, "--", pattern, relative(folder, place) || "."], folder, signal);
+  const output = await run([...options, "--", pattern, target], folder, signal);
   const inUtf8 = new Map<string, boolean>();
   const lines: string[] = [];
   for (const line of output.split("\n")) {
