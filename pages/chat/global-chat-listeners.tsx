@@ -23,9 +23,9 @@ export function GlobalChatListeners() {
 /** Returns a function that stops listening. */
 export function listenToChats(store: Store): () => void {
   const offs = [
-    pageBridge.onStreamChunk(({ conversationId, delta }) =>
+    pageBridge.onStreamChunk(({ conversationId, delta, back = 0 }) =>
       store.set(updateChatStreamAtom, conversationId, ({ content }) => ({
-        content: content + delta,
+        content: content.slice(0, content.length - back) + delta,
         waiting: undefined,
       })),
     ),

@@ -33,7 +33,7 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
   timeout: 120_000,
 }, async () => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  const { world, servers, choose, close } = await openWorldOfOwnModels([
+  const { world, servers, choose, chat, close } = await openWorldOfOwnModels([
     { family: "local", protocol: "openai", model: MODEL },
   ]);
   using _removed = world;
@@ -81,6 +81,11 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
     ["thoughts without a beginning", [{ text: ["Hm.\n", "</think>\n\n", "Hello."] }], "assistant: thinkingHello."],
     ["a circle", times(7, call("ls", { path: folder })), /连续 6 次用同样的参数调用 ls/],
   ];
+  const drain = async () => {
+    while (server.pending() > 0) {
+      await fetch(`${server.url}/v1/chat/completions`, { method: "POST", body: '{"messages":[]}' });
+    }
+  };
   for (const [what, steps, end, made] of rows) {
     const asked = server.requests.length;
     server.push(...steps);
@@ -99,8 +104,25 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
         what,
       )
       .toEqual([]);
-    while (server.pending() > 0)
-      await fetch(`${server.url}/v1/chat/completions`, { method: "POST", body: '{"messages":[]}' });
+    await drain();
+  }
+
+  const search = written("web_search", { query: "news" });
+  const chats: [what: string, steps: ModelStep[], end: string | RegExp][] = [
+    ["a call as a text", [{ text: ["好的。\n", search] }, { text: "Found." }], "好的。\n\nFound."],
+    ["a call that never fits", times(2, { text: written("fly", {}) }), /模型把工具调用写成了文字/],
+    ["thoughts alone", [{ text: "<think>Hm." }], /没有收到模型回复/],
+    ["thoughts alone after a search", [{ text: search }, { thinking: "Hm." }], /没有收到模型回复/],
+    ["thoughts without a beginning", [{ text: ["Hm.\n", "</think>\n\n", "Hello."] }], "Hello."],
+    ["a circle", times(7, call("web_search", { query: "news" })), /连续 6 次用同样的参数调用 web_search/],
+  ];
+  for (const [what, steps, end] of chats) {
+    server.push(...steps);
+    const reply = await chat("do it", MODEL);
+    expect
+      .soft(reply?.error ?? reply?.content, `chat, ${what}`)
+      .toEqual(typeof end === "string" ? end : expect.stringMatching(end));
+    await drain();
   }
   await close();
 });

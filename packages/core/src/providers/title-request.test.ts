@@ -51,6 +51,7 @@ test("a provider that takes no requests now is not asked for a title again", asy
 
 test.each([
   [{ reasoning: "Let me see.\n- A title\n" }, "A title"],
+  [{ content: "<think>\nLet me see.\n</think>\n\nA title" }, "A title"],
   [{ content: "A ti", stopReason: "max_tokens" }, null],
   [{}, null],
 ])("the title in %o is %s", (said, title) => {

@@ -5,6 +5,7 @@ import type {
   ProviderStreamResult,
   StreamRequestInput,
 } from "@velmora/shared/types/provider-adapter.ts";
+import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { HTTPError, refusalIn, runStreamAttempt } from "./stream-reader.ts";
 
 const TITLE_TIMEOUT_MS = 60_000;
@@ -53,6 +54,7 @@ export async function fetchTitle(
 /** The text, or else the last line of what the model thought. An answer that its limit cut off is no title. */
 export function parseTitleResponse({ content, reasoning, stopReason }: ProviderStreamResult): string | null {
   if (stopReason === "max_tokens") return null;
-  const lastThought = reasoning.trim().split("\n").at(-1)!.trim();
-  return content.trim() || lastThought.replace(/^- /, "").trim() || null;
+  const { thinking, text } = readThoughts(content);
+  const lastThought = `${reasoning}\n${thinking}`.trim().split("\n").at(-1)!.trim();
+  return text.trim() || lastThought.replace(/^- /, "").trim() || null;
 }

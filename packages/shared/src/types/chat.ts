@@ -127,6 +127,8 @@ export interface SaveAttachmentInput {
 export interface ChatStreamDelta {
   conversationId: string;
   delta: string;
+  /** How many letters at the end of the text so far the delta replaces, since they turned out to be no answer. */
+  back?: number;
 }
 
 export interface ChatStreamToolActivity {

@@ -4,6 +4,7 @@ import type { ChatEvents } from "@velmora/shared/channels/chat.ts";
 import type { ChatSendInput, ConversationMessage, ReplySoFar } from "@velmora/shared/types/chat.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type { Page } from "../../../host/host.ts";
+import { AGENT_RECOMMEND } from "../chat-tools/builtin-tools.ts";
 import { listModelChannels } from "../models/model-channels.ts";
 import { findModelToBegin, refreshOfferedModels } from "../models/offered-model.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
@@ -26,6 +27,7 @@ const SUBSCRIPTIONS: Partial<Record<ModelProvider, string>> = {
   xai: "xAI（Grok OAuth）",
 };
 
+const SUGGESTION = AGENT_RECOMMEND.definition.name;
 const NO_ANSWER = "没有收到模型回复。你的消息已保留，可以直接重试或切换模型。";
 
 type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents[Name][0], "conversationId">) => void;
@@ -111,10 +113,10 @@ async function answer(
 
   try {
     const end = await write({
-      onText(delta) {
+      onText(delta, back = 0) {
         soFar.waiting = undefined;
-        soFar.content += delta;
-        tell("chat:stream:chunk", { delta });
+        soFar.content = soFar.content.slice(0, soFar.content.length - back) + delta;
+        tell("chat:stream:chunk", { delta, ...(back > 0 && { back }) });
       },
       onReasoning(delta) {
         soFar.waiting = undefined;
@@ -133,8 +135,9 @@ async function answer(
       if (!signals.stop.aborted) throw error;
       return { stopped: true };
     });
-    // A reply without text is no failure if it has called a tool.
-    if (!soFar.content.trim() && soFar.toolActivities.length === 0 && !signals.stop.aborted) throw new Error(NO_ANSWER);
+    // The suggestion to go on in a session is an answer of its own.
+    const hasAnswer = soFar.content.trim() || soFar.toolActivities.some(({ toolName }) => toolName === SUGGESTION);
+    if (!hasAnswer && !signals.stop.aborted) throw new Error(NO_ANSWER);
     const messageId = soFar.content.trim() ? store(end) : undefined;
     signals.soFar = undefined;
     tell("chat:stream:complete", { model, ...(messageId && { messageId }) });

@@ -3,6 +3,16 @@ import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
 import type { ChatSendInput, ChatToolActivity, ConversationMessage, ReplyWait } from "@velmora/shared/types/chat.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { ContinuationMessage, ProviderStreamEvent } from "@velmora/shared/types/provider-adapter.ts";
+import {
+  ALREADY_HERE,
+  type AnsweredCall,
+  countRepeats,
+  IN_CIRCLE,
+  STOPPED_AFTER,
+  sayInCircle,
+  TOLD_AT,
+} from "@velmora/shared/utils/answers/repeated-calls.ts";
+import { WRITTEN_CALL } from "@velmora/shared/utils/answers/written-calls.ts";
 import { type ModelRefusal, SHORTEST_TOLD_WAIT_SECONDS } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { findDirectModel } from "../adapters/models/direct-requests.ts";
 import { executeToolCalls } from "../chat-tools/tool-calls.ts";
@@ -15,15 +25,14 @@ import { untilAborted } from "../run/until-aborted.ts";
 import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
 import type { ReplyCredential } from "./reply-credential.ts";
 import { ModelFailure } from "./reply-failure.ts";
+import { type LiveListener, readReply, showLive } from "./reply-reading.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
 /** As long as a session waits. Whoever hangs up earlier makes a local server load the model anew. */
 const LOADING_TIMEOUT_MS = 300_000;
 
-export interface ReplyListener {
-  onText(delta: string): void;
-  onReasoning(delta: string): void;
+export interface ReplyListener extends LiveListener {
   onToolActivity(activity: ChatToolActivity): void;
   /** The provider is busy. The reply goes on then. */
   onWait(waiting: ReplyWait): void;
@@ -90,7 +99,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
       };
       const timeoutMs = channel.officialCloud?.loadsSlowly ? LOADING_TIMEOUT_MS : undefined;
       const hasText = continuationMessages.some((said) => said.role === "assistant" && said.content.trim());
-      const onEvent = forwardTo(listener, hasText ? "\n\n" : "");
+      const onEvent = forwardTo(listener, hasText ? "\n\n" : "", mayCallTools && Boolean(tools));
       return streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
         throw new ModelFailure(error);
       });
@@ -116,13 +125,37 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
     }
   }
 
+  const heard = () => [
+    userMessage,
+    ...history.flatMap(({ role, content }) => (role === "user" ? content : [])),
+    ...continuationMessages.flatMap((turn) => (turn.role === "tool" ? turn.results.map(({ content }) => content) : [])),
+  ];
+  const answered: AnsweredCall[] = [];
+  let isToldOfFault = false;
   for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
-    const { stopReason, ...said } = await askOn(true);
+    const { stopReason, fault, ...said } = readReply(await askOn(true), tools ?? [], heard);
+    if (fault) {
+      if (isToldOfFault) throw new ModelFailure(new Error(WRITTEN_CALL + fault));
+      isToldOfFault = true;
+      const call = { id: "call_unread", name: tools![0]!.name, arguments: {}, metadata: {} };
+      const content = `Your tool call was written as text and was not carried out: ${fault}. Call the tool again, or answer the user.`;
+      const results = [{ toolCallId: call.id, content, isError: true }];
+      continuationMessages.push({ role: "assistant", ...said, toolCalls: [call] }, { role: "tool", results });
+      continue;
+    }
     if (said.toolCalls.length === 0 || stopReason !== "tool_use") {
       return stopReason === "max_tokens" ? { cutShort: true } : {};
     }
     const context = { officialCloud, onResult: listener.onToolActivity };
     const results = await unless(signals.quit, () => executeToolCalls(said.toolCalls, context));
+    answered.push(...said.toolCalls.map((call, index) => ({ ...call, result: results[index]!.content })));
+    const repeats = countRepeats(answered).slice(-results.length);
+    if (repeats.at(-1)! >= STOPPED_AFTER) {
+      throw new ModelFailure(new Error(IN_CIRCLE + sayInCircle(said.toolCalls.at(-1)!.name)));
+    }
+    for (const [index, count] of repeats.entries()) {
+      if (count >= TOLD_AT) results[index]!.content += `\n${ALREADY_HERE}`;
+    }
     continuationMessages.push({ role: "assistant", ...said }, { role: "tool", results });
   }
   console.warn(`[聊天服务] 工具调用已达上限（${MAX_TOOL_ROUNDS} 轮），请求最后的回复`);
@@ -141,14 +174,17 @@ function withoutOlderHalf(history: ConversationMessage[]): ConversationMessage[]
  * Passes the events of one answer on. `gap` goes before its text, to keep it apart from what was said before a tool
  * call. Some protocols announce a tool call twice.
  */
-function forwardTo(listener: ReplyListener, gap: string): (event: ProviderStreamEvent) => void {
+function forwardTo(listener: ReplyListener, gap: string, hasTools: boolean): (event: ProviderStreamEvent) => void {
   const started = new Set<string>();
   let before = gap;
+  const onText = (delta: string, back?: number) => {
+    listener.onText(before + delta, back);
+    before = "";
+  };
+  const show = showLive({ onText, onReasoning: listener.onReasoning }, hasTools);
   return (event) => {
     if (event.type === "chunk") {
-      if (!event.delta) return;
-      listener.onText(before + event.delta);
-      before = "";
+      if (event.delta) show(event.delta);
     } else if (event.type === "reasoning") listener.onReasoning(event.delta);
     else if (event.type === "tool_call_start" && !started.has(event.toolCallId)) {
       started.add(event.toolCallId);

@@ -7,6 +7,9 @@ export interface AnsweredCall {
   result: string;
 }
 
+/** Begins the error of a run that was stopped because it went in a circle. */
+export const IN_CIRCLE = "REPEATED_TOOL_CALL: ";
+
 /** From this call on, the model is told that it has the result already. */
 export const TOLD_AT = 3;
 /** After so many, it is stopped. */

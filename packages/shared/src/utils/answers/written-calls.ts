@@ -5,6 +5,9 @@ import { parseJson } from "../parse-json.ts";
 import { maskCode } from "./code-spans.ts";
 import { findTool, missingArguments, type OfferedTool, readArguments, readTexts } from "./tool-names.ts";
 
+/** Begins the error of an answer that ends with a call which can't be carried out. What is wrong with it follows. */
+export const WRITTEN_CALL = "WRITTEN_TOOL_CALL: ";
+
 export interface WrittenCalls {
   /** The answer before the calls. */
   text: string;

@@ -29,3 +29,14 @@ export function splitThoughts(said: string): WrittenThoughts | undefined {
 
 export const joinThoughts = ({ opening, thinking, closing, text }: WrittenThoughts): string =>
   opening + thinking + closing + text;
+
+/** All thoughts together, and the answer without them. */
+export function readThoughts(said: string): { thinking: string; text: string } {
+  const parts: string[] = [];
+  let text = said;
+  for (let found = splitThoughts(text); found; found = text ? splitThoughts(text) : undefined) {
+    parts.push(found.thinking);
+    text = found.text;
+  }
+  return { thinking: parts.join("\n\n"), text };
+}

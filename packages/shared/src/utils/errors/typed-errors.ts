@@ -1,6 +1,9 @@
 // Turns a failed run into what the user sees: a short title, an explanation and buttons that help. The order of the rules
 // is the behaviour: the first one that fits decides.
+
 import type { TypedError, TypedErrorAction } from "../../types/typed-error.ts";
+import { IN_CIRCLE } from "../answers/repeated-calls.ts";
+import { WRITTEN_CALL } from "../answers/written-calls.ts";
 import { type ContentError, parseContentError } from "../content-scan.ts";
 import {
   hasOnOneLine,
@@ -101,10 +104,6 @@ const REFUSAL_OUTCOMES: Partial<Record<RefusalCause, Pick<TypedError, "code" | "
   credit: { code: "billing_error", title: "使用额度已用完" },
   "not-running": { code: "model_not_running", title: "模型服务没有启动" },
 };
-
-/** How the errors of models begin that can't work with tools. The adapter writes them. */
-const WRITTEN_TOOL_CALL = /^WRITTEN_TOOL_CALL: /;
-const REPEATED_TOOL_CALL = /^REPEATED_TOOL_CALL: /;
 
 /** The agent loop's words for a summary that the model hasn't written. Its request ends with no message of the person. */
 const FAILED_SUMMARY = /summarization failed/i;
@@ -269,7 +268,7 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
     }),
   },
   {
-    when: ({ raw }) => WRITTEN_TOOL_CALL.test(raw),
+    when: ({ raw }) => raw.startsWith(WRITTEN_CALL),
     error: ({ raw }) => ({
       code: "tool_call_unreadable",
       title: "模型没能调用工具",
@@ -277,15 +276,15 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
         "模型把工具调用写成了文字，而且内容不对，提醒以后仍然如此，所以这一步没有执行。可以重试，或换一个更擅长使用工具的模型。",
       actions: [RETRY, OTHER_MODEL],
       canRetry: true,
-      details: [raw.replace(WRITTEN_TOOL_CALL, "")],
+      details: [raw.slice(WRITTEN_CALL.length)],
     }),
   },
   {
-    when: ({ raw }) => REPEATED_TOOL_CALL.test(raw),
+    when: ({ raw }) => raw.startsWith(IN_CIRCLE),
     error: ({ raw }) => ({
       code: "repeated_tool_call",
       title: "模型在原地打转",
-      message: raw.replace(REPEATED_TOOL_CALL, ""),
+      message: raw.slice(IN_CIRCLE.length),
       actions: [RETRY, OTHER_MODEL],
       canRetry: true,
     }),

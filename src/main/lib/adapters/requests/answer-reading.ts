@@ -4,12 +4,13 @@ import { randomUUID } from "node:crypto";
 import {
   ALREADY_HERE,
   countRepeats,
+  IN_CIRCLE,
   STOPPED_AFTER,
   sayInCircle,
   TOLD_AT,
 } from "@velmora/shared/utils/answers/repeated-calls.ts";
 import { findTool, type OfferedTool, readArguments } from "@velmora/shared/utils/answers/tool-names.ts";
-import { mayHoldCall, readCalls, withoutBegunCall } from "@velmora/shared/utils/answers/written-calls.ts";
+import { mayHoldCall, readCalls, WRITTEN_CALL, withoutBegunCall } from "@velmora/shared/utils/answers/written-calls.ts";
 import { joinThoughts, splitThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -23,10 +24,6 @@ import type {
 } from "../../agent-loop/agent-loop.ts";
 import { failedMessage } from "./failed-message.ts";
 
-/** Begins the error of an answer that ends with a call which can't be carried out. What is wrong with it follows. */
-export const WRITTEN_CALL = "WRITTEN_TOOL_CALL: ";
-/** Begins the error of a run that was stopped because it went in a circle. */
-const IN_CIRCLE = "REPEATED_TOOL_CALL: ";
 /** Marks thoughts from the text. The tags around them follow, since the model gets them back as it wrote them. */
 const WRITTEN_THOUGHTS = "written-thoughts:";
 

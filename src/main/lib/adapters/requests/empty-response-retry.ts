@@ -1,5 +1,6 @@
 // Some models now and then end a turn without a word and without a tool call, or with a call that can't be carried out.
 // Such a reply is asked for again, with a short reminder that only this request carries, before the turn counts as failed.
+import { WRITTEN_CALL } from "@velmora/shared/utils/answers/written-calls.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type {
   AgentLoop,
@@ -11,7 +12,6 @@ import type {
   StreamFn,
   TranscriptContext,
 } from "../../agent-loop/agent-loop.ts";
-import { WRITTEN_CALL } from "./answer-reading.ts";
 import { failedMessage } from "./failed-message.ts";
 
 /** Part of the error text by which the failure is recognised further up. */

@@ -1,0 +1,62 @@
+// Reads what a model has written to a chat as it was meant: its thoughts, and calls of tools that came as a text. Sessions
+// follow the same rules (`adapters/requests/answer-reading.ts`).
+import { randomUUID } from "node:crypto";
+import type {
+  ProviderStreamResult,
+  ProviderToolCall,
+  ProviderToolDefinition,
+} from "@velmora/shared/types/provider-adapter.ts";
+import { findTool, readArguments } from "@velmora/shared/utils/answers/tool-names.ts";
+import { mayHoldCall, readCalls, withoutBegunCall } from "@velmora/shared/utils/answers/written-calls.ts";
+import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
+
+export interface ReadReply extends ProviderStreamResult {
+  /** Why a call that came as a text can't be carried out, for the model. */
+  fault?: string;
+}
+
+/** `content` stays as the model wrote it, but for the calls, since it gets that back. */
+export function readReply(
+  said: ProviderStreamResult,
+  tools: readonly ProviderToolDefinition[],
+  heard: () => string[],
+): ReadReply {
+  if (said.toolCalls.length > 0) {
+    const toolCalls = said.toolCalls.map((call): ProviderToolCall => {
+      const tool = findTool(call.name, tools);
+      return tool ? { ...call, name: tool.name, arguments: readArguments(tool, call.arguments) } : call;
+    });
+    return { ...said, toolCalls };
+  }
+  const { text } = readThoughts(said.content);
+  const written = said.stopReason === "max_tokens" ? undefined : readCalls(text, tools, heard);
+  if (!written) return said;
+  const content = said.content.slice(0, said.content.length - text.length) + written.text;
+  const toolCalls = written.calls.map((call) => ({ id: `call_${randomUUID().slice(0, 8)}`, metadata: {}, ...call }));
+  return { ...said, content, toolCalls, stopReason: "tool_use", fault: written.fault };
+}
+
+export interface LiveListener {
+  /** `back` is how many letters at the end of the text so far this replaces. */
+  onText(delta: string, back?: number): void;
+  onReasoning(delta: string): void;
+}
+
+/** Shows an answer while it comes: thoughts as such, and nothing that may become a call. */
+export function showLive({ onText, onReasoning }: LiveListener, hasTools: boolean): (delta: string) => void {
+  let raw = "";
+  const shown = { text: "", thinking: "" };
+  return (delta) => {
+    raw += delta;
+    const isSpecial = raw.includes("think>") || (hasTools && mayHoldCall(raw));
+    const { thinking, text: said } = isSpecial ? readThoughts(raw) : { thinking: "", text: raw };
+    const text = isSpecial && hasTools ? withoutBegunCall(said) : said;
+    if (thinking.length > shown.thinking.length) onReasoning(thinking.slice(shown.thinking.length));
+    if (text.startsWith(shown.text)) {
+      if (text.length > shown.text.length) onText(text.slice(shown.text.length));
+    } else {
+      onText(text, shown.text.length);
+    }
+    Object.assign(shown, { text, thinking });
+  };
+}
