@@ -88,7 +88,8 @@ export interface Followers {
 export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
   const { sheet, from, moved, records, filled, columns } = rows;
   const last = from - 1;
-  const places = formulaPlaces(workbook);
+  // Where nothing moves, only what names the last row can change.
+  const places = formulaPlaces(workbook).filter(({ text }) => moved > 0 || text.includes(String(last)));
   const first = sheet.used ? findTable(workbook, sheet).first : 0;
   const isBeginning = findBeginnings(workbook, sheet, first);
   const [grown, missed] = [new Set<string>(), new Set<string>()];
