@@ -50,6 +50,12 @@ export function describeStages({ phases, actors, steps, dependencies }: Workflow
   });
 }
 
+/** For a run that has finished all the same. Empty if nobody has failed. */
+export function describeFailures({ status, steps }: Pick<WorkflowRunView, "status" | "steps">): string {
+  const failed = status === "completed" ? steps.filter((step) => step.status === "failed") : [];
+  return failed.length > 0 ? `未完成：${failed.map(({ name }) => name).join("、")}` : "";
+}
+
 /** Returns undefined for a running step, which is shown with an animation. */
 export function describeStep(
   step: Pick<WorkflowStepView, "status" | "sessionId">,

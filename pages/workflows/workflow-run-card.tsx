@@ -16,7 +16,14 @@ import { MessageLine } from "../ui/message-lines.tsx";
 import { useRequests } from "../ui/use-busy.ts";
 import { useNow } from "../ui/use-now.ts";
 import { CARD, CARD_BODY, CARD_FOOTER, CardHeading, FoldButton, Mark, SaveButton } from "./card-parts.tsx";
-import { describeStep, isAtWork, isUnfinished, STATUS_COLORS, WORKFLOW_STATUS_LABELS } from "./card-rules.ts";
+import {
+  describeFailures,
+  describeStep,
+  isAtWork,
+  isUnfinished,
+  STATUS_COLORS,
+  WORKFLOW_STATUS_LABELS,
+} from "./card-rules.ts";
 import { WorkflowPendingActions } from "./workflow-pending-actions.tsx";
 
 interface WorkflowRunCardProps {
@@ -30,6 +37,7 @@ export const WorkflowRunCard = memo(({ run, onOpenSession }: WorkflowRunCardProp
   const [chosenOpen, setChosenOpen] = useState<boolean>();
   const [showsDetails, setShowsDetails] = useState(false);
   const [isSaved, setSaved] = useState(false);
+  const failures = describeFailures(run);
   const isOpen = chosenOpen ?? (status !== "completed" && status !== "cancelled");
   const control = (action: WorkflowControl) => ({
     disabled: isBusy,
@@ -69,6 +77,7 @@ export const WorkflowRunCard = memo(({ run, onOpenSession }: WorkflowRunCardProp
       <footer className={CARD_FOOTER}>
         <p className="mr-auto flex gap-3 text-ink-soft text-xs">
           <span>{run.completedSteps} 个步骤已交付</span>
+          {failures && <span className="text-danger">{failures}</span>}
           <Elapsed run={run} />
         </p>
         <div className="ml-auto flex flex-wrap items-center justify-end gap-1">

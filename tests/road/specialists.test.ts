@@ -159,6 +159,32 @@ story("delegated sessions are paused, continued and cancelled with their parent"
   await expect.poll(() => countAgentProcesses(app), { timeout: 20_000 }).toBe(0);
 });
 
+story("after a crash, helpers go on at a word, and their parent hears each result once", async ({ app, lin }) => {
+  const items = [
+    { title: "查天气", task: "查天气", modelId: CHILD },
+    { title: "查车票", task: "查车票", modelId: OTHER_CHILD },
+  ];
+  await app.service.script(
+    ...by(PARENT, call("delegate_agents", { items }), call("wait_for_delegations")),
+    ...by(CHILD, { text: "明天晴。" }),
+    ...by(OTHER_CHILD, { text: "正在查", hang: true }),
+  );
+  await lin.newSession();
+  await lin.chooseModel(PARENT);
+  await lin.say("安排周末");
+  const children = app.page.getByRole("group", { name: "安排周末的子工作" });
+  await children.getByRole("button", { name: "工作已完成 查天气" }).waitFor();
+  await children.getByRole("button", { name: "工作进行中 查车票" }).waitFor();
+
+  await app.kill("core");
+  await app.restart();
+  await app.service.script(...by(OTHER_CHILD, { text: "八点有车。" }), ...by(PARENT, { text: "八点出发。" }));
+  await lin.say("继续");
+  await lin.message("assistant", "八点出发。").waitFor();
+  const told = await app.service.toldToModel();
+  expect(["明天晴。", "八点有车。"].map((result) => told.split(result).length - 1)).toEqual([1, 1]);
+});
+
 story("the agent only changes specialists and skills after an approval", async ({ app, lin, moment }) => {
   const source = join(app.dataRoot, "weekly");
   mkdirSync(source);

@@ -1,5 +1,6 @@
 // Sends the composer's content. Depending on the session's state, this starts a run, adds the message to the queue, or
 // adds it to a run that is only waiting for background tasks. If the core refuses, the content returns to the composer.
+import { asksToGoOn } from "@velmora/shared/utils/go-on.ts";
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -14,6 +15,8 @@ import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { until } from "../../state/until.ts";
 import { saveAttachments } from "../composer/attachments/save-attachments.ts";
 import { isHeldBack, rememberSent } from "../content-review/content-review.ts";
+import { resumeSessionRun } from "../controls/pause-run.ts";
+import { backgroundRunStatusAtomFamily } from "../delegation/background-run-status.ts";
 import { listExtraFolders, sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { type ReadySession, readySession } from "../session.ts";
@@ -32,7 +35,13 @@ import { startRun } from "./start-run.ts";
 export async function sendComposerMessage(store: Store, sessionId: string, suggestion?: string): Promise<void> {
   const session = readySession(store.get, sessionId);
   const content = readComposer(store, sessionId, suggestion);
-  if (!session || (!content.text && content.attachments.length === 0) || !isTimeToSend(store, session)) return;
+  if (!session || (!content.text && content.attachments.length === 0)) return;
+  if (isWordToGoOn(store, session, content)) {
+    batch(store, (_get, set) => takeFromComposer({ set }, sessionId, content));
+    void resumeSessionRun(store, sessionId);
+    return;
+  }
+  if (!isTimeToSend(store, session)) return;
 
   if (isHeldBack(store, sessionId, content.text)) {
     if (content.isSuggestion) {
@@ -59,6 +68,13 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
     const message = createQueuedMessage(content.text, crypto.randomUUID(), Date.now(), content.quote, saved);
     handOver(store, session, message, content);
   });
+}
+
+/** "继续", said to a paused task, does what the button does. */
+function isWordToGoOn(store: Store, session: ReadySession, { text, quote, attachments }: ComposerContent): boolean {
+  if (!asksToGoOn(text) || quote || attachments.length > 0) return false;
+  const { running } = store.get(sessionRunningAtomFamily(session.sessionId));
+  return !running && (session.isInterrupted || store.get(backgroundRunStatusAtomFamily(session.sessionId)).paused);
 }
 
 function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadySession): boolean {

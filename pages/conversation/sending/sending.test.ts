@@ -98,6 +98,18 @@ describe("a message", () => {
     expect(store.get(sessionPendingAttachmentsAtomFamily(ID)).map(({ id }) => id)).toEqual(["b"]);
   });
 
+  it.each([
+    ["继续", ["resumeAgent"], ""],
+    ["继续写第二章", [], "继续写第二章"],
+  ])("goes on with a paused task if it only says so: %s", async (text, asked, left) => {
+    store.set(agentSessionsAtom, [{ ...core.data.sessions[0]!, durablePending: true }]);
+    core.answer({ resumeAgent: async () => {} });
+    write(text);
+    await sendComposerMessage(store, ID);
+    const made = core.requests.map(({ member }) => member).filter((member) => /^(resume|send)Agent/.test(member));
+    expect([made, draft()]).toEqual([asked, left]);
+  });
+
   it("waits for an edited message that was sent directly before it", async () => {
     core.data.transcripts.set(ID, [createUserMessage("原来", "u")]);
     await loadSessionHistory(store, ID);

@@ -141,6 +141,15 @@ export const START_STEPS: readonly StartStep[] = [
     when: isSignedIn,
     run: ({ services }) => services.automations.scheduler.startScheduler(),
   },
+  {
+    name: "handBackFinishedWorkflows",
+    isolated: true,
+    when: isSignedIn,
+    run: ({ services }) =>
+      void services.workflows
+        .handBackFinished()
+        .catch((error) => console.error("[Workflow] 交回中断前的结果失败:", error)),
+  },
   { name: "initAutoUpdater", isolated: true, channels: true, when: ({ host }) => host.app.packaged, run: startUpdater },
   { name: "tellOfRebuiltWorkspaces", isolated: true, run: tellOfRebuiltWorkspaces },
   { name: "startAutoArchive", isolated: true, run: startAutoArchive },

@@ -5,11 +5,9 @@ import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { asksToGoOn } from "@velmora/shared/utils/go-on.ts";
 import type { HeadlessRunCallbacks, RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
-
-/** A message that only asks to go on with what was cut off. */
-const GO_ON = /^(继续|接着做|continue|go on)[。.!！]?$/i;
 
 export interface ChatRunOptions extends RunExtensions {
   source?: string;
@@ -38,7 +36,7 @@ export async function runForChat(
     // Its model or folder may be gone. The message would be refused too, but without saying why.
     if (resumed.status === "failed" && agent.isAgentSessionInterrupted(sessionId))
       return { ...resumed, error: `上次没有做完的任务不能继续：${resumed.error}\n发送 /stop 放弃它。` };
-    if (resumed.status === "stopped" || resumed.status === "paused" || GO_ON.test(options.said.trim())) return resumed;
+    if (resumed.status === "stopped" || resumed.status === "paused" || asksToGoOn(options.said)) return resumed;
   }
   const userMessageUuid = randomUUID();
   const message = { ...input, userMessageUuid, permissionModeOverride: "bypassPermissions" } as const;

@@ -204,6 +204,8 @@ export interface WorkflowServices {
    * then resumes or cancels it.
    */
   controlStep(sessionId: string, action: "cancel" | "resume"): Promise<boolean>;
+  /** Describes the workflows that have stopped half-way, for the agent's next message. Empty if there are none. */
+  tellUnfinished(sessionId: string): Promise<string>;
   /** Cancels the live workflow of which the session is a step. */
   cancelForStep(sessionId: string): Promise<boolean>;
 }

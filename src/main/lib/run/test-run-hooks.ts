@@ -20,6 +20,7 @@ export function createQuietHooks(): RunHooks {
     workflows: {
       controlSession: async () => ({ controlled: false, childSessionIds: [] }),
       controlStep: async () => false,
+      tellUnfinished: async () => "",
       cancelForStep: async () => false,
     },
     bots: {

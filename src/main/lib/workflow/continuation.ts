@@ -1,5 +1,4 @@
 // Hands a finished run back to the conversation that started it, as the agent's next message.
-import { randomUUID } from "node:crypto";
 import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { AgentServices } from "../run/contracts.ts";
@@ -16,14 +15,17 @@ type FinishedRun = Pick<
   "name" | "status" | "steps" | "artifacts" | "result" | "error" | "scriptError"
 >;
 
+/**
+ * Resolves when the conversation has dealt with the result, or has it in its queue. The message bears the id of the run,
+ * so that it is known after a crash whether it was sent.
+ */
 export async function continueParentAfterWorkflow(
   { agent, sessions }: AgentServices,
   view: WorkflowRunView,
 ): Promise<void> {
-  const { sessionId } = view;
+  const { sessionId, id: messageId } = view;
   const { channelId, modelId, workspaceId, permissionMode } = sessions.getAgentSessionMeta(sessionId) ?? {};
-  if (!channelId) return;
-  const messageId = randomUUID();
+  if (!channelId || (await sessions.searchUserMessage(sessionId, messageId))) return;
   const input = {
     sessionId,
     channelId,

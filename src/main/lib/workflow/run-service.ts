@@ -163,6 +163,21 @@ async function continueParent(workflows: Workflows, run: StoredWorkflowRun): Pro
   if (run.completedAt === undefined || run.cancelled || run.continuedAt !== undefined) return;
   const view = workflowView(workflows, run);
   if (view.status !== "completed" && view.status !== "failed") return;
-  trySaveRun(Object.assign(run, { continuedAt: Date.now() }));
   await continueParentAfterWorkflow(workflows.agents, view);
+  trySaveRun(Object.assign(run, { continuedAt: Date.now() }));
+}
+
+/** For runs that had ended when the program died, before their conversations had the result. */
+export async function continueParentsAfterCrash(
+  workflows: Workflows,
+  runs: readonly StoredWorkflowRun[],
+): Promise<void> {
+  await withAgentDataScope(() =>
+    Promise.all(
+      runs.map(async (run) => {
+        const isOver = workflowView(workflows, run).status !== "paused";
+        if (isOver) await continueParent(workflows, { ...run, completedAt: run.completedAt ?? Date.now() });
+      }),
+    ),
+  );
 }

@@ -14,6 +14,7 @@ import { dirname, join } from "node:path";
 import { DatabaseSync, StatementSync } from "node:sqlite";
 import { compileWorkflowSource } from "@velmora/dynamic-workflow/compiler/compile.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { toLoopTool } from "../adapters/tools/tool-permission.ts";
 import { bringBackAskingSessions } from "../approvals/put-away-sessions.ts";
@@ -115,6 +116,28 @@ describe("runs", () => {
     await world
       .eventually(() => world.agent.listQueuedAgentMessages(world.parent))
       .toMatchObject([{ input: { userMessage: expect.stringContaining("<workflow_result>") } }]);
+  });
+
+  test("a result that a crash has kept from its conversation comes after the next start, once", async () => {
+    await using world = openWorkflowWorld();
+    const dies = vi.spyOn(world.agent, "runAgentHeadless").mockImplementationOnce(() => new Promise(() => {}));
+    await world.start("return 7;");
+    await world.eventually(() => dies.mock.calls.length).toBe(1);
+    for (const _start of [1, 2]) await world.workflows.handBackFinished();
+    expect(world.adapter.queries.map(({ prompt }) => prompt)).toEqual([expect.stringContaining("最终结果：\n7")]);
+  });
+
+  test("the next message tells the agent of a workflow that has stopped half-way", async () => {
+    await using world = await pausedWorld();
+    const asked = (uuid: string) => ({ ...createUserMessage("在吗", uuid), _createdAt: Date.now() });
+    const told = (uuid: string) => {
+      world.sessions.appendSDKMessages(world.parent, [asked(uuid)]);
+      return world.workflows.tellUnfinished(world.parent);
+    };
+    expect(await told("u1")).toMatch(/工作流「对账」已经运行过.*「继续任务」或只回复「继续」/);
+    await world.workflows.control(world.id, "cancel");
+    expect(await told("u2")).toContain("之后被停止了。它不能再继续");
+    expect(await told("u3")).toBe("");
   });
 
   test("a step resumes its whole run, and one that had submitted before the pause is not asked again", async () => {

@@ -1,6 +1,8 @@
 // The runs of workflows: which are in progress, and how they are listed, paused, resumed and cancelled. The engine is
 // only loaded if there are runs, since most conversations have none.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import { isMainAgent } from "../sessions/session-specialist.ts";
 import { isWorkflowId } from "./record-folder.ts";
@@ -16,6 +18,10 @@ const TARGETS: Record<WorkflowControl, WorkflowRunView["status"][]> = {
   pause: ["running", "waiting"],
   cancel: ["running", "waiting", "paused"],
 };
+
+const HOW_TO_GO_ON =
+  "用户点「继续任务」或只回复「继续」，它就从那里接着运行。不要再请用户确认草案，也不要重做已交付的步骤。";
+const AFTER_CANCEL = "它不能再继续。用户还需要结果时，重新准备一份草案，并沿用已有的成果。";
 
 export interface LiveWorkflowRun {
   run: StoredWorkflowRun;
@@ -33,6 +39,17 @@ export interface LiveWorkflowRun {
 export function abortRun(live: LiveWorkflowRun, reason: "interrupted" | "user"): void {
   live.stopping = true;
   live.controller.abort(reason);
+}
+
+/** When the person wrote the message before the newest one. */
+function previousMessageAt(newestFirst: Iterable<SDKMessage>): number {
+  let isEarlier = false;
+  for (const message of newestFirst) {
+    if (!isFromPerson(message)) continue;
+    if (isEarlier) return message._createdAt ?? 0;
+    isEarlier = true;
+  }
+  return 0;
 }
 
 /** Made once, at start. */
@@ -125,6 +142,26 @@ export class Workflows {
   interruptAll(): void {
     this.isHeld = true;
     for (const live of this.liveRuns.values()) abortRun(live, "interrupted");
+  }
+
+  /** The agent would otherwise believe that their drafts are still waiting to be started. */
+  async tellUnfinished(sessionId: string): Promise<string> {
+    if (runStore.list(sessionId).length === 0) return "";
+    const since = previousMessageAt(this.agents.sessions.latestMessages(sessionId));
+    const news = (await this.list(sessionId)).flatMap((run) => {
+      const { name, phase, phases, status, completedSteps, completedAt = 0 } = run;
+      const place = phases.length > 0 ? `，停在「${phase}」` : "";
+      const state = `工作流「${name}」已经运行过${place}，${completedSteps} 个步骤已交付`;
+      if (status === "paused") return `${state}。${HOW_TO_GO_ON}`;
+      return status === "cancelled" && completedAt > since ? `${state}，之后被停止了。${AFTER_CANCEL}` : [];
+    });
+    return news.length > 0 ? ["<workflow_runs>", ...news, "</workflow_runs>"].join("\n") : "";
+  }
+
+  /** Called at start. */
+  async handBackFinished(): Promise<void> {
+    const open = runStore.list().filter(({ cancelled, continuedAt }) => !cancelled && continuedAt === undefined);
+    if (open.length > 0) await (await import("./run-service.ts")).continueParentsAfterCrash(this, open);
   }
 
   // --- Their conversations -------------------------------------------------------------------------------------------

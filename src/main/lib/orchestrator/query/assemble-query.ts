@@ -47,7 +47,14 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const memoryTurn = startMemoryTurn(order, needs);
   const facts = await collectFacts(order, needs);
   const tools = await collectTools(order, facts, needs);
-  const contextualMessage = buildContextualMessage(order, facts, tools, needs);
+  const contextualMessage = [
+    tools.builtin.workflowAvailable &&
+      !order.input.resumePending &&
+      (await unlessStopped(stop, services.hooks.workflows.tellUnfinished(sessionId))),
+    buildContextualMessage(order, facts, tools, needs),
+  ]
+    .filter(Boolean)
+    .join("\n\n");
   const instructions = workspace ? await unlessStopped(stop, readInstructions(workspace, services)) : {};
   const memory = await unlessStopped(stop, untilPaused(order.pause, memoryTurn, undefined));
   const model = await unlessStopped(stop, describeModel(order, facts));
@@ -121,6 +128,8 @@ async function describeModel({ session, channel, apiKey }: RunOrder, { modelId }
     baseUrl,
     apiKey,
     officialModelLimits: officialCloud,
+    // Whoever hangs up makes the model's server begin anew.
+    ...(officialCloud?.loadsSlowly && { httpIdleTimeoutMs: 0 }),
     thinkingLevel,
     ...(takesOpenAIThinking(channel, modelId) && { openAIThinkingLevel: thinkingLevel }),
   } satisfies Partial<AgentQuery>;
