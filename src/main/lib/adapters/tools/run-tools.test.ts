@@ -177,9 +177,9 @@ test("a write keeps what somebody else has changed since the agent saw the file,
     const seen = new SeenFiles(readSeenFiles(manager, folder));
     const tools = buildBuiltinToolDefinitions(loop, folder, undefined, undefined, seen);
     return async (name: string, input: object = {}) => {
-      await call(tools.find((tool) => tool.name === name)!, { path: "plan.md", ...input });
+      const { details } = await call(tools.find((tool) => tool.name === name)!, { path: "plan.md", ...input });
       const block = { type: "toolCall", id: "1", name, arguments: { path: "plan.md" } };
-      const result = { role: "toolResult", toolCallId: "1", isError: false, timestamp: Date.now() };
+      const result = { role: "toolResult", toolCallId: "1", isError: false, details, timestamp: Date.now() };
       results.push({ type: "message", message: { role: "assistant", content: [block] } });
       results.push({ type: "message", message: result });
     };
@@ -200,6 +200,18 @@ test("a write keeps what somebody else has changed since the agent saw the file,
   await use("read");
   await use("write", { content: "v3" });
   expect(await readFile(file, "utf8")).toBe("v3");
+
+  // An edit of one place doesn't show the agent what has changed in another.
+  const edit = (oldText: string, newText: string) => use("edit", { edits: [{ oldText, newText }] });
+  await use("write", { content: "a\nb\n" });
+  await change("a\nthe person's\n");
+  await expect(edit("b", "c")).rejects.toThrow("被改动过");
+  await edit("a", "A");
+  for (const continued of [false, true]) {
+    if (continued) use = startRun();
+    await expect(use("write", { content: "A\nb\n" })).rejects.toThrow("被改动过");
+  }
+  expect(await readFile(file, "utf8")).toBe("A\nthe person's\n");
 });
 
 test.each([

@@ -20,16 +20,26 @@ export class SeenFiles {
     if (mtimeMs !== undefined && size !== undefined) this.#seen.set(keyOf(path), { mtimeMs, size });
   }
 
-  async assertUnchanged(path: string): Promise<void> {
+  /** Also true for a file that was never seen. */
+  async isUnchanged(path: string): Promise<boolean> {
     const seen = this.#seen.get(keyOf(path));
     const now = seen && (await stat(path).catch(() => undefined));
-    if (!now) return;
-    const isSame = "at" in seen ? now.mtimeMs <= seen.at : now.mtimeMs === seen.mtimeMs && now.size === seen.size;
-    if (isSame) return;
-    throw new Error(
-      `没有写入：${path} 在你上次读取或写入之后被改动过（可能是用户，也可能是别的程序）。请重新读取，保留其中的改动，再写入或用 edit 修改。`,
-    );
+    if (!now) return true;
+    return "at" in seen ? now.mtimeMs <= seen.at : now.mtimeMs === seen.mtimeMs && now.size === seen.size;
   }
+
+  async assertUnchanged(path: string): Promise<void> {
+    if (await this.isUnchanged(path)) return;
+    throw new Error(`没有写入：${describeChange(path)}请重新读取，保留其中的改动，再写入或用 edit 修改。`);
+  }
+}
+
+export const describeChange = (path: string): string =>
+  `${path} 在你上次读取或写入之后被改动过（可能是用户，也可能是别的程序）。`;
+
+/** In the details of an edit: the file held changes that the agent hasn't seen, and still does. */
+export interface EditDetails {
+  hasUnseenChanges?: boolean;
 }
 
 /** The files that the conversation has read or written so far, with the time of the last result. */
@@ -46,7 +56,8 @@ export function readSeenFiles(manager: Pick<SessionManager, "getBranch">, cwd: s
       }
     } else if (message.role === "toolResult" && !message.isError) {
       const path = paths.get(message.toolCallId);
-      if (path) seen.set(path, message.timestamp);
+      const isSeen = !(message.details as EditDetails | undefined)?.hasUnseenChanges;
+      if (path && isSeen) seen.set(path, message.timestamp);
     }
   }
   return seen;
