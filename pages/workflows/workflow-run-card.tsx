@@ -1,7 +1,7 @@
 // The card of a run: its progress, the agents that are working, the results, and buttons to control it.
 import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
 import { useSetAtom } from "jotai";
-import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
+import { Bot, Check, FileText, Pause, Play, Square, UserRound } from "lucide-react";
 import { memo, useState } from "react";
 import { formatClock } from "../rules/elapsed-time.ts";
 import { joinWords } from "../rules/join-words.ts";
@@ -105,7 +105,9 @@ export const WorkflowRunCard = memo(({ run, onOpenSession }: WorkflowRunCardProp
               继续运行
             </Button>
           )}
-          {isUnfinished(status) && <IconButton label="取消工作流" icon={X} {...control("cancel")} />}
+          {isUnfinished(status) && (
+            <IconButton label="取消工作流" icon={Square} className="[&>svg]:fill-current" {...control("cancel")} />
+          )}
         </div>
       </footer>
     </section>
