@@ -264,7 +264,7 @@ story(
     await app.service.script(
       call("write", {
         path: planFile,
-        content: "第一步：**去早市**\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
+        content: "第一步：**去早市**，看[价目](https://fruit.example/a)\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
       }),
       call("ExitPlanMode", { planFile }),
       { text: "照计划做完了" },
@@ -273,6 +273,9 @@ story(
     const plan = phone.getByRole("region", { name: "计划等你批准" });
     await plan.getByText("第一步：去早市").waitFor();
     expect(await plan.getByRole("cell").allInnerTexts()).toEqual(["买", "几个", "苹果", "5"]);
+    expect(await plan.getByRole("link").evaluateAll((links) => links.map((link) => link.getAttribute("href")))).toEqual([
+      "https://fruit.example/a",
+    ]);
     await look("plan");
     await tap("批准");
     await shows(phone, "照计划做完了");

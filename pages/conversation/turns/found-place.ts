@@ -1,5 +1,5 @@
 // Scrolls to the message in which a search has found something.
-import { atom, useAtomValue } from "jotai";
+import { atom, useAtom } from "jotai";
 import { type RefObject, useEffect, useEffectEvent } from "react";
 import { showFoundWords } from "../../rendering/list/found-words.ts";
 import type { MessageList } from "../../rendering/list/message-list-scroller.tsx";
@@ -8,14 +8,14 @@ import type { AgentTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import type { ListedTurns } from "./turn-list-view.ts";
 
-/** The place to show. Each request is a new object, so that the same place can be requested again. */
+/** The place to show, until it was shown: later the session opens at its end again. */
 export const foundPlaceAtom = atom<{ sessionId: string; messageId: string; words: string } | null>(null);
 
 /** How long to wait for the message, because a long session takes time to load and render. */
 const PATIENCE_MS = 10_000;
 
 export function useFoundPlace(sessionId: string, list: RefObject<MessageList | null>, turns: ListedTurns): void {
-  const place = useAtomValue(foundPlaceAtom);
+  const [place, setPlace] = useAtom(foundPlaceAtom);
   const findRow = useEffectEvent((messageId: string) => {
     const holds = (turn: AgentTurn) =>
       turn.type === "assistant-turn" && turn.assistantMessages.some(({ uuid }) => uuid === messageId);
@@ -31,9 +31,11 @@ export function useFoundPlace(sessionId: string, list: RefObject<MessageList | n
       const row = findRow(place.messageId);
       if (list.current && root && findDrawnMessage(root, row)) {
         showFoundWords(list.current, row, place.words);
+        setPlace(null);
       } else if (performance.now() < lastTry) timer = window.setTimeout(show, 50);
+      else setPlace(null);
     };
     timer = window.setTimeout(show);
     return () => clearTimeout(timer);
-  }, [place, sessionId, list]);
+  }, [place, setPlace, sessionId, list]);
 }

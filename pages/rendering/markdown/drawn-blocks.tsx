@@ -18,6 +18,7 @@ import { remarkShowSigns } from "./plain-signs.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 import { definitionsFor, readDefinitions } from "./references.ts";
 import { rehypeScrollFrames, TABLE_NAME } from "./scroll-frames.ts";
+import { rehypeCellWidths } from "./table-cells.ts";
 import { findTable, type RowGroups, readTable } from "./tables.ts";
 import { TextIsGrowingContext, useIsGrowing } from "./text-growth.ts";
 import { remarkHtmlParagraphs } from "./text-nodes.ts";
@@ -118,7 +119,7 @@ const hasLargeTable = (text: string) => {
 
 /** If a formula is invalid or, in a growing reply, incomplete, its source is shown in the text's colour. */
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
-export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames, rehypeClosingMarks] as PluggableList;
+export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames, rehypeCellWidths, rehypeClosingMarks] as PluggableList;
 
 /** For screen readers. */
 export const NOTE_NAMES = { footnoteLabel: "脚注", footnoteBackLabel: "回到正文" };

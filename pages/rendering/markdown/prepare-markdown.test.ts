@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { showSigns } from "./plain-signs.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
+import { readDefinitions } from "./references.ts";
 
 const lines = (...all: string[]) => all.join("\n");
 
@@ -47,4 +48,11 @@ it.each([
 
 it("removes the hidden marks of scheduled tasks", () => {
   expect(prepareMarkdown("a<!--X_AUTOMATION: {\n}-->b <!-- c -->")).toBe("ab <!-- c -->");
+});
+
+it("keeps links whole when a definition above theirs is shown, since nothing uses it", () => {
+  const text = lines("见 [1] 和 [3]", "", "[1]: https://a.example", "[2]: https://b.example", "[3]: https://c.example");
+  expect(readDefinitions(prepareMarkdown(text))).toBe(lines("[1]: https://a.example", "[3]: https://c.example"));
+  const log = lines("[INFO]: https://a.example", "[WARN]: https://b.example");
+  expect(showSigns(prepareMarkdown(log))).toBe(log);
 });

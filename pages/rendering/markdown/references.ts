@@ -70,9 +70,13 @@ export function keepPlainDefinitions(text: string, showsUnused = false): string 
     const name = nameOf(label!);
     references.set(name, references.get(name) || Boolean(brackets) || others[index - 1] === "]");
   }
-  return text.replace(BEGINNING, (piece, marks: string, label: string, address: string) => {
+  let textEnd = -1;
+  return text.replace(BEGINNING, (piece, marks: string, label: string, address: string, at: number) => {
     const isSure = references.get(nameOf(label));
     const isText = isSure === undefined ? showsUnused && !COMMENT.test(address) : !isSure && !ADDRESS.test(address);
-    return isText ? marks + hideSigns(piece.slice(marks.length), /^\[/) : piece;
+    // Directly below a line of text, it would be no definition any more.
+    if (!isText) return at === textEnd + 1 && !/[^>\s]/.test(marks) ? `${marks.trimEnd()}\n${piece}` : piece;
+    textEnd = at + piece.length;
+    return marks + hideSigns(piece.slice(marks.length), /^\[/);
   });
 }

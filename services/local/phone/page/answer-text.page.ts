@@ -5,9 +5,14 @@ import { element } from "./dom.page.ts";
 /** Code without an end is still being written. */
 const BLOCKS =
   /^```.*\n(?<code>[\s\S]*?)(?:^```[ \t]*$|(?![\s\S]))|^#{1,6} +(?<heading>.+)$|^\|.+\|[ \t]*$(?:\n^\|.+\|[ \t]*$)+/gm;
-const MARKS = /^> ?|\*\*(?<bold>.+?)\*\*|`(?<code>[^`\n]+)`|!?\[(?<label>[^\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))*\)/gm;
+const MARKS =
+  /^> ?|\*\*(?<bold>.+?)\*\*|`(?<code>[^`\n]+)`|!?\[(?<label>[^\]\n]*)\]\((?<target>(?:[^()\n]|\([^()\n]*\))*)\)/gm;
+/** Only the web can be opened here: files lie on the computer. */
+const WEB_ADDRESS = /^<?(https?:\/\/[^\s>]+)/i;
 /** The line below a table's heading. */
 const RULE = /^[\s|:-]+$/;
+/** A number, amount or date, which must not break behind a minus. */
+const FIGURE = /^(?=.*\d)(?!.*\p{L}{4}).{1,24}$/u;
 
 type Groups = Record<string, string | undefined>;
 
@@ -22,16 +27,19 @@ function drawBlock({ code, heading }: Groups, block: string): Node {
   if (heading) return element("strong", {}, ...drawLine(heading));
   const rows = block.split("\n").filter((line) => !RULE.test(line));
   const cells = (row: string) => row.trim().slice(1, -1).split("|");
-  const drawn = rows.map((row) =>
-    element("tr", {}, ...cells(row).map((cell) => element("td", {}, ...drawLine(cell.trim())))),
-  );
+  const drawn = rows.map((row) => element("tr", {}, ...cells(row).map((cell) => drawCell(cell.trim()))));
   return element("div", { className: "table" }, element("table", {}, ...drawn));
 }
 
+const drawCell = (text: string) => element("td", { className: FIGURE.test(text) ? "figure" : "" }, ...drawLine(text));
+
 const drawLine = (text: string) =>
-  drawMatches(text, MARKS, ({ bold, code, label }) =>
-    bold ? element("strong", {}, bold) : code ? element("code", {}, code) : (label ?? ""),
-  );
+  drawMatches(text, MARKS, ({ bold, code, label = "", target = "" }) => {
+    if (bold) return element("strong", {}, bold);
+    if (code) return element("code", {}, code);
+    const [, href] = WEB_ADDRESS.exec(target.trim()) ?? [];
+    return href ? element("a", { href, target: "_blank", rel: "noopener noreferrer" }, label || href) : label;
+  });
 
 function drawMatches(text: string, marks: RegExp, draw: (groups: Groups, match: string) => Node | string) {
   const parts: (Node | string)[] = [];
