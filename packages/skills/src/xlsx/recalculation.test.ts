@@ -91,15 +91,19 @@ test("an array formula brings all its cells up to date, and a table of Excel's o
   expect(column(workbook, "C")).toEqual([9, 26, undefined]);
 });
 
-test("a workbook whose formulas Python has left without results gets them before it is read", () => {
-  const workbook = saved([[2]], {
-    B1: { formula: "A1*2", value: "" },
-    C1: { formula: "B1&A2", type: "str", value: "" },
-  });
-  expect(workbook.value(workbook.sheet("表").cell(1, 2))).toBeUndefined();
-  addResults(workbook);
-  expect([column(workbook, "B"), column(workbook, "C")]).toEqual([[4], [""]]);
-});
+test.each<[string, Cell, Cell, (string | number)[]]>([
+  ["without results", { value: "" }, { type: "str", value: "" }, [4, ""]],
+  ["with 0 for each", { value: "0" }, { value: "0" }, [4, "4"]],
+  ["with a 0 of its own", { value: "0" }, { type: "str", value: "x" }, [0, "x"]],
+])(
+  "a workbook whose formulas Python has left %s gets their results before it is read",
+  (_, first, second, expected) => {
+    const cells = { B1: { formula: "A1*2", ...first }, C1: { formula: "B1&A2", ...second } };
+    const workbook = saved([[2]], cells);
+    addResults(workbook);
+    expect([...column(workbook, "B"), ...column(workbook, "C")]).toEqual(expected);
+  },
+);
 
 test("formulas may wait for thousands of others, or for themselves", () => {
   const count = 3000;

@@ -1,6 +1,7 @@
 // Brings the results of formulas up to date after a change. They are stored too: previews and phones show them without
 // calculating. Excel knows more functions and finer rules than we do, so nothing replaces its results that hasn't shown
 // beforehand that it finds the same.
+import { attribute, child } from "@velmora/documents/xml.ts";
 import { cellName } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import { Book, type Place } from "./engine/book.ts";
@@ -117,10 +118,14 @@ export class Recalculation {
 
 /** Gives results to the formulas of a workbook that has been written by a program which can't calculate. */
 export function addResults(workbook: Workbook): void {
-  const isMissing = workbook.sheets.some(({ rows }) =>
-    [...rows.values()].some(({ cells }) => [...cells.values()].some((cell) => cell.formula && !hasResult(cell))),
+  const formulas = workbook.sheets.flatMap(({ rows }) =>
+    [...rows.values()].flatMap(({ cells }) => [...cells.values()].filter((cell) => cell.formula)),
   );
-  if (isMissing) new Recalculation(workbook).calculate();
+  // Some write 0 for each of them, and have Excel calculate when it opens the file.
+  const asksForResults = /^(1|true)$/.test(attribute(child(workbook.root, "x:calcPr"), "fullCalcOnLoad") ?? "");
+  if (asksForResults && formulas.every(({ value, type }) => value === "0" && !type))
+    for (const cell of formulas) delete cell.value;
+  if (formulas.some((cell) => !hasResult(cell))) new Recalculation(workbook).calculate();
 }
 
 function* calculated(workbook: Workbook, calculation: Calculation): Generator<{ place: Place; cell: Cell }> {
