@@ -3,13 +3,15 @@
 // text than the model's context window holds.
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import sharp from "sharp";
+import { Agent } from "undici";
 import { expect, test, vi } from "vitest";
 import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
 import { toolsOf } from "../../services/local/models/provider-rules.ts";
 import { providerSays } from "../../services/local/models/test-refusals.ts";
-import { estimateTokens } from "../../src/main/lib/adapters/context/summary-room.ts";
 import { generateTitle } from "../../src/main/lib/chat/chat-title.ts";
+import { forNodeFetch } from "../../src/main/lib/models/request-proxy.ts";
 import { until, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { type OwnModel, openWorldOfOwnModels } from "./own-models.ts";
 
@@ -78,6 +80,29 @@ test("no request of a session is refused, whatever has happened in it", { timeou
   expect(await chat("What is new?", OWN.model)).toMatchObject({ content: "Found." });
   expect(await generateTitle({ userMessage: "What is new?", ...choose(OWN.model) })).toBe("The news");
   expect(own!.requests.flatMap(({ refusal }) => refusal ?? [])).toEqual([]);
+});
+
+const LATE = { method: "POST", body: JSON.stringify({ messages: [{ role: "user", content: "Hi" }] }) };
+/** Where Node's own fetch finds its limits. */
+const FETCH_LIMITS = Symbol.for("undici.globalDispatcher.1");
+
+test("a model may take longer for its first word than other services may", { timeout: 60_000 }, async () => {
+  await using program = await openProgram([OWN]);
+  const { world, servers, choose, chat } = program;
+  servers[0]!.push({ delayMs: 4000 });
+  const before = Reflect.get(globalThis, FETCH_LIMITS);
+  Reflect.set(globalThis, FETCH_LIMITS, forNodeFetch(new Agent({ headersTimeout: 1000, bodyTimeout: 1000 })));
+  try {
+    await expect(fetch(`${servers[0]!.url}/v1/chat/completions`, LATE)).rejects.toThrow();
+    const id = world.newSession();
+    servers[0]!.push({ text: "At last.", delayMs: 4000 }, { text: "Here, too.", delayMs: 4000 });
+    await world.send(id, "Hi", choose(OWN.model));
+    expect(world.transcript(id).at(-2)).toBe("assistant: At last.");
+    expect(await chat("Hi", OWN.model)).toMatchObject({ content: "Here, too." });
+    expect(servers[0]!.requests).toHaveLength(3);
+  } finally {
+    Reflect.set(globalThis, FETCH_LIMITS, before);
+  }
 });
 
 const WINDOW = 32_768;

@@ -11,6 +11,7 @@ const MODEL = "small-model";
 const written = (name: string, args: object) =>
   `<tool_call>\n${JSON.stringify({ name, arguments: args })}\n</tool_call>`;
 const call = (name: string, args: object): ModelStep => ({ tools: [{ name, args }] });
+const refused = (status: number, error: string): ModelStep => ({ status, body: { error } });
 const times = (count: number, step: ModelStep) => Array.from({ length: count }, () => step);
 
 /** Must be searched for, and wants a list. */
@@ -80,6 +81,21 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
     ["thoughts alone, as a text", times(3, { text: "<think>Hm." }), /空响应|空内容/],
     ["thoughts without a beginning", [{ text: ["Hm.\n", "</think>\n\n", "Hello."] }], "assistant: thinkingHello."],
     ["a circle", times(7, call("ls", { path: folder })), /连续 6 次用同样的参数调用 ls/],
+    [
+      "half of the question",
+      [{ text: "Hello!", usage: { input: 4096 } }],
+      /只读了 4096 个 token.*OLLAMA_CONTEXT_LENGTH/,
+    ],
+    [
+      "a window that is too small",
+      [refused(400, "tokens to keep from the initial prompt is greater than the context length")],
+      /放不下第一条消息.*Context Length/,
+    ],
+    [
+      "too little memory",
+      [refused(500, "model requires more system memory (8.4 GiB) than is available (5.6 GiB)")],
+      /内存不够运行/,
+    ],
   ];
   const drain = async () => {
     while (server.pending() > 0) {

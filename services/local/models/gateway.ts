@@ -13,12 +13,14 @@ import type { Ledger, LedgerEntry } from "../wallet/ledger.ts";
 import { formatYuan, type TokenCount } from "../wallet/money.ts";
 import { createUsageReader } from "../wallet/usage-reader.ts";
 import { usedBy } from "../wallet/wallet.ts";
+import { type AnswerEnd, checkEnd } from "./answer-end.ts";
 import { type CallSignatures, openCallSignatures } from "./call-signatures.ts";
 import { fitRequest, signedCalls, withoutThoughts } from "./fit-request.ts";
 import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
+import { sayCutOff, sayNoMemory, sayTooLongAtFirst, withoutTimeLimit } from "./own-servers.ts";
 import { type Answer, describeRefusal, judgeRefusal, type LastPart, quote, sentenceIn } from "./provider-refusals.ts";
 import { type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
 import { causeOfFailure, hostOf, placeOf, refusesThoughts, withoutKey } from "./provider-words.ts";
@@ -199,11 +201,16 @@ function inProtocol(protocol: ModelProtocol, handler: Handler): Handler {
       // Clients repeat a request after an "api_error", which wouldn't help if the request itself is wrong.
       const ownType = error.status < 500 ? "invalid_request_error" : "api_error";
       const type = error instanceof GatewayError ? error.type : ownType;
-      const body = errorBody(protocol, type, error.message);
-      if (error instanceof RefusedError) Object.assign(body.error, { refusal: error.refusal });
+      const body =
+        error instanceof RefusedError ? refusalBody(protocol, error) : errorBody(protocol, type, error.message);
       sendJson(call.response, error.status, body, error.headers);
     }
   };
+}
+
+function refusalBody(protocol: ModelProtocol, { type, message, refusal }: RefusedError) {
+  const body = errorBody(protocol, type, message);
+  return { ...body, error: { ...body.error, refusal } };
 }
 
 function parseBody(text: string): ModelBody {
@@ -257,6 +264,8 @@ async function forward(forwarding: Forwarding): Promise<void> {
     const contentType = answer.headers.get("content-type") ?? "application/json";
     const stream = await checkAnswer(answer.body, contentType, forwarding);
     const streamed = contentType.includes("event-stream");
+    const checked =
+      stream && streamed && provider.protocol === "openai" ? checkEnd(stream, judgeEnd(forwarding)) : stream;
     const usage = createUsageReader(provider.protocol, streamed, (json) => {
       if (!json.includes('"thought_signature"')) return;
       for (const [callId, signature] of signedCalls(parseBody(json))) signatures.keep(callId, signature);
@@ -264,7 +273,7 @@ async function forward(forwarding: Forwarding): Promise<void> {
     response.writeHead(answer.status, { "content-type": contentType });
     response.flushHeaders();
     try {
-      for await (const chunk of stream ?? []) {
+      for await (const chunk of checked ?? []) {
         usage.read(chunk);
         if (!response.write(chunk)) await once(response, "drain", { signal: left.signal });
       }
@@ -286,11 +295,22 @@ async function forward(forwarding: Forwarding): Promise<void> {
   }
 }
 
+/** Returns the error with which an answer ends whose question was read in part. */
+function judgeEnd({ model, provider, body }: Forwarding) {
+  return ({ readTokens }: AnswerEnd): string | undefined => {
+    const message = model.catalog.loads_slowly && sayCutOff(hostOf(provider), body, readTokens);
+    return message
+      ? `data: ${JSON.stringify(refusalBody("openai", new RefusedError({ cause: "setup", message })))}\n\n`
+      : undefined;
+  };
+}
+
 /** Asks again without the thoughts if only these are refused. Fails with any other refusal. */
 async function askProvider({ call, model, provider, body, entry }: Forwarding, signal: AbortSignal): Promise<Response> {
   const ask = async (asked: ModelBody) => {
     const path = PROTOCOL_PATHS[provider.protocol];
-    const answer = await reach(provider, path, JSON.stringify(asked), call.request.headers, signal);
+    const options = model.catalog.loads_slowly ? withoutTimeLimit() : {};
+    const answer = await reach(provider, path, JSON.stringify(asked), call.request.headers, signal, options);
     return { answer, refusal: answer.ok ? undefined : await answer.text() };
   };
   const first = await ask(body);
@@ -299,6 +319,13 @@ async function askProvider({ call, model, provider, body, entry }: Forwarding, s
   const { status, headers } = answer;
   // After an error of its own, the provider may have charged something all the same.
   if (status < 500) entry.drop();
+  const said = withoutKey(provider, refusal);
+  const host = hostOf(provider);
+  const isTooLong = status !== 429 && judgeRefusal({ status, said })?.cause === "too-long";
+  const message =
+    model.catalog.loads_slowly &&
+    (sayNoMemory(host, call.notes.model, said) ?? (isTooLong ? sayTooLongAtFirst(host, body) : undefined));
+  if (message) throw new RefusedError({ cause: "setup", message, said: said.slice(0, 1000) });
   return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body, entry);
 }
 
@@ -328,6 +355,7 @@ export async function reach(
   text: string,
   given: IncomingHttpHeaders,
   signal: AbortSignal,
+  more: object = {},
 ) {
   if (provider.keyFault) {
     const message = `请检查 ${placeOf(provider).trimEnd()}：${provider.keyFault}。改好后直接重试。`;
@@ -346,7 +374,7 @@ export async function reach(
   }
   try {
     // Redirects aren't followed, since the key could be sent to another host.
-    const options = { method: "POST", headers, body: text, signal, redirect: "error" } as const;
+    const options = { ...more, method: "POST", headers, body: text, signal, redirect: "error" } as const;
     return await fetch(provider.baseUrl + path, options);
   } catch (error) {
     signal.throwIfAborted();

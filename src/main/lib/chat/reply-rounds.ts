@@ -29,8 +29,8 @@ import { type LiveListener, readReply, showLive } from "./reply-reading.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
-/** As long as a session waits. Whoever hangs up earlier makes a local server load the model anew. */
-const LOADING_TIMEOUT_MS = 300_000;
+/** The longest that a timer takes, for servers of the person's own. Whoever hangs up makes them load the model anew. */
+const NO_TIMEOUT_MS = 2 ** 31 - 1;
 
 export interface ReplyListener extends LiveListener {
   onToolActivity(activity: ChatToolActivity): void;
@@ -73,6 +73,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
     throw new Error(`${modelId} 看不了图片，请换一个能看图的模型再发送`);
   }
   const continuationMessages: ContinuationMessage[] = [];
+  const isSlow = channel.officialCloud?.loadsSlowly === true;
 
   async function ask(mayCallTools: boolean) {
     signal.throwIfAborted();
@@ -89,21 +90,24 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
       readImageAttachments: getImageAttachmentData,
       tools: mayCallTools ? tools : undefined,
     });
-    return runWithModelRoute(async () => {
-      if (officialCloud && mayCallTools) {
-        const media = { baseUrl: channel.baseUrl, apiKey, sessionId: conversationId, signal };
-        request.body = JSON.stringify(await createMediaPayloadTransformer(media)(JSON.parse(request.body)));
-      }
-      const onBusy = ({ message }: ModelRefusal, delayMs: number) => {
-        if (delayMs >= SHORTEST_TOLD_WAIT_SECONDS * 1000) listener.onWait({ message, until: Date.now() + delayMs });
-      };
-      const timeoutMs = channel.officialCloud?.loadsSlowly ? LOADING_TIMEOUT_MS : undefined;
-      const hasText = continuationMessages.some((said) => said.role === "assistant" && said.content.trim());
-      const onEvent = forwardTo(listener, hasText ? "\n\n" : "", mayCallTools && Boolean(tools));
-      return streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
-        throw new ModelFailure(error);
-      });
-    });
+    return runWithModelRoute(
+      async () => {
+        if (officialCloud && mayCallTools) {
+          const media = { baseUrl: channel.baseUrl, apiKey, sessionId: conversationId, signal };
+          request.body = JSON.stringify(await createMediaPayloadTransformer(media)(JSON.parse(request.body)));
+        }
+        const onBusy = ({ message }: ModelRefusal, delayMs: number) => {
+          if (delayMs >= SHORTEST_TOLD_WAIT_SECONDS * 1000) listener.onWait({ message, until: Date.now() + delayMs });
+        };
+        const timeoutMs = isSlow ? NO_TIMEOUT_MS : undefined;
+        const hasText = continuationMessages.some((said) => said.role === "assistant" && said.content.trim());
+        const onEvent = forwardTo(listener, hasText ? "\n\n" : "", mayCallTools && Boolean(tools));
+        return streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
+          throw new ModelFailure(error);
+        });
+      },
+      isSlow ? { httpIdleTimeoutMs: 0 } : {},
+    );
   }
 
   let refusals = 0;

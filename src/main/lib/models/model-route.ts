@@ -1,6 +1,6 @@
 // Sends direct requests to a model through the person's proxy, if there is one.
 import { getEffectiveProxyUrl } from "./proxy-settings.ts";
-import { runWithPiRequestProxyScope } from "./request-proxy.ts";
+import { type RequestProxyOptions, runWithPiRequestProxyScope } from "./request-proxy.ts";
 
 export interface TitleConnectionSettings {
   proxyUrl?: string;
@@ -10,8 +10,12 @@ export interface TitleConnectionSettings {
 }
 
 /** Requests of the operation use the person's proxy, except for hosts in the no-proxy list. */
-export async function runWithModelRoute<Result>(operation: () => Promise<Result>): Promise<Result> {
-  return runWithPiRequestProxyScope(resolveCodexTitleConnectionSettings(await getEffectiveProxyUrl()), operation);
+export async function runWithModelRoute<Result>(
+  operation: () => Promise<Result>,
+  limits: Pick<RequestProxyOptions, "httpIdleTimeoutMs"> = {},
+): Promise<Result> {
+  const route = resolveCodexTitleConnectionSettings(await getEffectiveProxyUrl());
+  return runWithPiRequestProxyScope({ ...route, ...limits }, operation);
 }
 
 /** Without `proxyUrl`, the proxy in the environment is used. */

@@ -16,11 +16,13 @@ export interface RequestProxyOptions {
 
 const DEFAULT_HTTP_IDLE_TIMEOUT_MS = 300_000;
 
-/** Undefined if there is no proxy. The caller must close the dispatcher. */
+/** Undefined if there is neither a proxy nor another limit than Node's own. The caller must close the dispatcher. */
 export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Dispatcher | undefined {
-  if (!options.proxyUrl?.trim()) return undefined;
+  const hasProxy = Boolean(options.proxyUrl?.trim());
+  if (!hasProxy && options.httpIdleTimeoutMs !== 0) return undefined;
   const undici = loadUndici();
-  const proxyUrl = withProxyScheme(options.proxyUrl);
+  if (!hasProxy) return forNodeFetch(new undici.Agent({ headersTimeout: 0, bodyTimeout: 0 }));
+  const proxyUrl = withProxyScheme(options.proxyUrl!);
   const idle = options.httpIdleTimeoutMs ?? DEFAULT_HTTP_IDLE_TIMEOUT_MS;
   const timeout = Number.isFinite(idle) && idle > 0 ? idle : 0;
   const limits = { headersTimeout: timeout, bodyTimeout: timeout, allowH2: false };

@@ -1,8 +1,8 @@
 import { describeDecision } from "@velmora/session-core/decisions.ts";
+import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import { expect, test } from "vitest";
 import { earlierWordsExtension, writeEarlierWords } from "./earlier-words.ts";
 import { OpenRequests } from "./open-requests.ts";
-import { estimateTokens } from "./summary-room.ts";
 
 const WINDOW = 40_000;
 const DAY = 86_400_000;

@@ -5,11 +5,12 @@
 import { describeDecision, isAnswer, isApprovedPlan } from "@velmora/session-core/decisions.ts";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import type { AgentMessage, ExtensionFactory, SessionEntry } from "../../agent-loop/agent-loop.ts";
 import { contentToText } from "../messages/loop-messages.ts";
 import type { OpenRequests } from "./open-requests.ts";
-import { estimateTokens, OMISSION, shorten } from "./summary-room.ts";
+import { OMISSION, shorten } from "./summary-room.ts";
 
 /** How much of the context window these words may take. */
 const SHARE = 0.1;

@@ -2,6 +2,7 @@
 // change to a model with a smaller window, a conversation could be too long to continue and also too long to be
 // compacted.
 import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
+import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
 /** The share of the window for these messages. The rest is for the instructions and the summary. */
@@ -46,12 +47,6 @@ export function shorten(text: string, limit: number): string {
   if (size <= limit) return text;
   const half = Math.floor((text.length * limit) / size / 2);
   return headOf(text, half) + OMISSION + tailOf(text, half);
-}
-
-/** A Chinese character takes most of a token, a Latin letter a quarter. */
-export function estimateTokens(text: string): number {
-  const wide = text.length - text.replace(/[^\0-\u02ff]/g, "").length;
-  return wide * 0.7 + (text.length - wide) / 4;
 }
 
 /** Changes all texts except the results of tools, which the agent loop shortens itself. */

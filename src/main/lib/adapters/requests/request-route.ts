@@ -10,10 +10,13 @@ export interface RequestRoute {
   close(): Promise<void>;
 }
 
-/** Undefined when the run has no proxy: its requests then go out as they are, and nothing has to be loaded for them. */
+/**
+ * Undefined when the run has no proxy, and its model answers soon: its requests then go out as they are, and nothing has
+ * to be loaded for them.
+ */
 export async function createRequestRoute(query: RouteQuery): Promise<RequestRoute | undefined> {
   const proxyUrl = resolvePiHttpProxy(query);
-  if (!proxyUrl) return undefined;
+  if (!proxyUrl && query.httpIdleTimeoutMs !== 0) return undefined;
   const proxy = await import("../../models/request-proxy.ts");
   proxy.installPiRequestProxyFetch();
   const dispatcher = proxy.createPiRequestProxyDispatcher({

@@ -1,0 +1,43 @@
+// What a person has to set on a model server of their own, such as Ollama or LM Studio.
+import { createRequire } from "node:module";
+import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
+import type { ModelBody } from "./gateway.ts";
+
+const LARGER_CONTEXT =
+  "请把它的上下文长度设为 32768 或更大，再重试：Ollama 用环境变量 OLLAMA_CONTEXT_LENGTH=32768 启动，LM Studio 在加载模型时调大 Context Length。";
+
+/** Without a conversation before it, a question can't be summarised. */
+export function sayTooLongAtFirst(host: string, { messages, input }: ModelBody): string | undefined {
+  const items: ModelBody[] = [messages, input].find(Array.isArray) ?? [];
+  const isFirst = items.every(({ role, type }) => role !== "assistant" && type !== "function_call");
+  return isFirst ? `${host} 的上下文放不下第一条消息和所需的说明。${LARGER_CONTEXT}` : undefined;
+}
+
+/** A server that counts less has only counted what is new to it. */
+const LEAST_CONTEXT = 1000;
+
+const PICTURE = /data:[\w/+.-]+;base64,[^"]+/g;
+
+/** Some servers drop the beginning of a long question without a word. */
+export function sayCutOff(host: string, { messages, tools }: ModelBody, readTokens: number): string | undefined {
+  const sent = estimateTokens(JSON.stringify([messages, tools]).replaceAll(PICTURE, ""));
+  if (readTokens < LEAST_CONTEXT || readTokens * 3 > sent) return undefined;
+  return `${host} 只读了 ${readTokens} 个 token，而这次发送了约 ${Math.round(sent / 1000)}000 个，前面的内容都被丢掉了，所以这个回答不可信。${LARGER_CONTEXT}`;
+}
+
+const NO_MEMORY = /requires more system memory|insufficient (?:system )?memory|out of memory/i;
+
+export const sayNoMemory = (host: string, model: unknown, said: string): string | undefined =>
+  NO_MEMORY.test(said)
+    ? `${host} 所在电脑的内存不够运行 ${model}。请关闭一些程序再重试，或换一个更小的模型。`
+    : undefined;
+
+let patient: object | undefined;
+
+/** Node's own limit is five minutes without a word, in which a large model isn't even loaded. It then begins anew. */
+export function withoutTimeLimit(): object {
+  // Loaded only here, since it is large.
+  const { Agent, Dispatcher1Wrapper } = createRequire(import.meta.url)("undici") as typeof import("undici");
+  patient ??= new Dispatcher1Wrapper(new Agent({ headersTimeout: 0, bodyTimeout: 0 }));
+  return { dispatcher: patient };
+}
