@@ -2,7 +2,7 @@
 // rows move, all of them have to follow.
 import { Problem } from "../shared/commands.ts";
 import { attribute, child, childElements, type Document, type Element, setAttribute } from "../shared/xml.ts";
-import { quotedSheet } from "./addresses.ts";
+import { cellName, quotedSheet } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import { findPivots, sourceOf } from "./pivots.ts";
 import type { Sheet } from "./sheet.ts";
@@ -116,6 +116,20 @@ export function namesSheet(formula: string, sheet: string): boolean {
   return [...formula.matchAll(OWNERS)].some(
     ([, owner]) => owner && sheetsOf(owner).some((name) => isSame(name, sheet)),
   );
+}
+
+/** Names of the same kind, such as "8月" and "9月". */
+const kindOf = (name: string) => name.replace(/[\d〇一二三四五六七八九十]+/g, "#");
+
+/** The formulas that go through several sheets, as "SUM(1月:8月!B4)", but not through a new one that belongs to them. */
+export function sumsWithout(workbook: Workbook, name: string): string[] {
+  return formulaPlaces(workbook).flatMap(({ text, sheet, row, column }) => {
+    const isMeant = [...text.matchAll(OWNERS)].some(([, owner]) => {
+      const [, end] = sheetsOf(owner ?? "");
+      return end !== undefined && kindOf(end) === kindOf(name);
+    });
+    return isMeant && sheet && row && column ? `${sheet.name}!${cellName(row, column)}` : [];
+  });
 }
 
 /** Names that would be read as something else, such as a number or a cell. */

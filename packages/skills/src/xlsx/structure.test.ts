@@ -159,6 +159,18 @@ test("a sheet that others need is deleted only with their results kept, and one 
   expect(() => change(hidden, { op: "deleteSheet", sheet: "汇总" })).toThrow("至少要留一张看得见的工作表");
 });
 
+test("who adds a sheet for a month is told what sums up the others", () => {
+  const months = ["1月", "2月"].map((name): WorkbookOperation => ({ op: "addSheet", name, rows: [["金额"], [5]] }));
+  const rows = [["=SUM('1月:2月'!A2)", "=SUM('1月'!A2,'2月'!A2)"]];
+  const { workbook } = change(new Workbook(blankWorkbook()), ...months, { op: "addSheet", name: "全年", rows });
+  const add = (name: string): WorkbookOperation => ({ op: "addSheet", name, rows: [["金额"], [5]] });
+  const { lines } = change(workbook, add("3月"), add("说明"));
+  expect(lines).toEqual([
+    "新建工作表“3月”：1 行数据。注意：全年!A1 跨表汇总，不含这张新表，要在公式里加上它",
+    "新建工作表“说明”：1 行数据",
+  ]);
+});
+
 test("the tables of several files come together, below each other and beside each other", () => {
   const file = (name: string, text: string) => {
     writeFileSync(join(folder, name), text);

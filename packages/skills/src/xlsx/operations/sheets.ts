@@ -2,6 +2,8 @@
 import * as z from "zod/mini";
 import { readText } from "../../shared/files.ts";
 import { parseCsv } from "../csv.ts";
+import { sumsWithout } from "../formula-places.ts";
+import { nameSome } from "../insert-rows.ts";
 import { isMarkupTable, parseMarkupTable } from "../markup-table.ts";
 import { deleteSheet, hideSheet, renameSheet } from "../structure.ts";
 import { dressTable } from "../table-look.ts";
@@ -22,6 +24,7 @@ export const sheetOperations = [
     changesValues: true,
     apply(editing, { name, rows = [], csv, total }) {
       const { workbook } = editing;
+      const others = sumsWithout(workbook, name);
       const content = csv === undefined ? rows : csvRows(csv);
       const sheet = workbook.addSheet(name);
       if (content.length === 0) return `新建空工作表“${name}”`;
@@ -29,7 +32,8 @@ export const sheetOperations = [
       // Foreign data may have a title above its names.
       const area = csv === undefined ? whole : tableArea(workbook, sheet);
       editing.later(() => dressTable(workbook, sheet, area, total));
-      const notes = tellTextNumbers(workbook, sheet, whole, content);
+      const missed = others.length > 0 ? `。注意：${nameSome(others)} 跨表汇总，不含这张新表，要在公式里加上它` : "";
+      const notes = missed + tellTextNumbers(workbook, sheet, whole, content);
       return `新建工作表“${name}”：${content.length - (total ? 2 : 1)} 行数据${notes}`;
     },
   }),
