@@ -3,7 +3,12 @@
 import { type SettingName, type SettingValues, settingOf } from "@velmora/shared/config/settings.ts";
 import { atom, type WritableAtom } from "jotai";
 import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../rules/errors.ts";
 import { followAll } from "./follow.ts";
+
+/** The notice that a setting couldn't be saved. */
+export const NOT_SAVED = "setting-not-saved";
 
 /** The core's settings. Only `followSettings` writes them. */
 export const settingsAtom = atom<Partial<SettingValues>>({});
@@ -38,6 +43,10 @@ export function settingAtom<Name extends SettingName>(name: Name): SettingCell<N
         await pageBridge.updateSettings({ [name]: value });
       } catch (error) {
         console.error(`[设置] ${name} 没能保存:`, error);
+        toast.error("设置没能保存", {
+          id: NOT_SAVED,
+          description: getIpcErrorMessage(error, "这次打开期间仍按你选的来"),
+        });
         return false;
       }
       if (get(chosenAtom)[name] === value) set(chosenAtom, ({ [name]: _saved, ...others }) => others);

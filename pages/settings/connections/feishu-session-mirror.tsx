@@ -5,7 +5,7 @@ import { normalizeFeishuSessionMirrorSettings, normalizeOpenId } from "@velmora/
 import { useAtom } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
-import { settingAtom } from "../../state/settings.ts";
+import { NOT_SAVED, settingAtom } from "../../state/settings.ts";
 import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
 import type { Bot } from "./bot-platforms.ts";
@@ -34,7 +34,7 @@ export function FeishuSessionMirrorPanel({ bots }: { bots: readonly Bot[] }) {
   );
   function save(feishuSessionMirror: FeishuSessionMirrorSettings) {
     void setSetting(feishuSessionMirror).then((isSaved) =>
-      isSaved ? toast.success("飞书工作同步设置已记下") : toast.error("飞书工作同步设置没能记下"),
+      isSaved ? toast.success("飞书工作同步设置已记下") : toast.error("飞书工作同步设置没能记下", { id: NOT_SAVED }),
     );
   }
 

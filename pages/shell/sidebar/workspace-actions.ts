@@ -93,5 +93,8 @@ export const reorderWorkspacesAtom = atom(null, (get, set, orderedIds: string[])
     workspacesAtom,
     orderedIds.flatMap((id) => byId.get(id) ?? []),
   );
-  pageBridge.reorderAgentWorkspaces(orderedIds).catch((error) => console.error("[项目] 保存顺序失败:", error));
+  pageBridge.reorderAgentWorkspaces(orderedIds).catch((error) => {
+    console.error("[项目] 保存顺序失败:", error);
+    toast.error("项目顺序没能保存", { description: getIpcErrorMessage(error, "请稍后再试") });
+  });
 });

@@ -44,6 +44,16 @@ it("reverts a refused change, but not a newer one", async () => {
   expect(record()).toMatchObject({ reasoningLevel: "medium", modelId: "claude-opus-5-5" });
 });
 
+it("uses a model whose selection couldn't be stored, until the person selects another one", async () => {
+  core.refuseNext("updateAgentSessionModel", "磁盘已满");
+  selectSessionModel(store, ID, { channelId: "claude", modelId: "claude-opus-5-5" });
+  await new Promise(setImmediate);
+  expect(record().modelId).toBe("claude-opus-5-5");
+  selectSessionModel(store, ID, { channelId: "openai", modelId: "gpt-5.1-codex" });
+  await new Promise(setImmediate);
+  expect(record().modelId).toBe("gpt-5.1-codex");
+});
+
 it("shows full auto mode when the run has left plan mode, even if an earlier change is refused", async () => {
   core.refuseNext("updateSessionPermissionMode", "正在收尾");
   const refused = cyclePermissionMode(store, ID);

@@ -1,7 +1,7 @@
 // What agents read of a workspace before each run: its "AGENTS.md", and beside it the file in which they keep what they
 // have learned. Earlier versions called the first one "CLAUDE.md", which is why some names here contain "ClaudeMd".
 import { existsSync, lstatSync, readFileSync, statSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import type { FileReadResult } from "@velmora/shared/types/skill.ts";
 import { renameIfDestinationAbsentWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { inTurns } from "../storage/in-turns.ts";
@@ -62,11 +62,14 @@ export function writeWorkspaceClaudeMd(
   isSecond = false,
 ): boolean {
   refuseLargeContent(content);
+  const path = findInstructionFile(workspaceSlug, isSecond);
+  // Writing would make an empty folder in place of the person's own, in which the next run would work.
+  const root = getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath;
+  if (root && dirname(path) === resolve(root) && !existsSync(root)) throw new Error(`找不到项目文件夹：${root}`);
   return writeAsExpected(
     expected,
     () => readWorkspaceClaudeMd(workspaceSlug, isSecond).content,
     () => {
-      const path = findInstructionFile(workspaceSlug, isSecond);
       writeChildFile(path, content);
       console.log(`[Agent 工作区] 已更新工作区 ${basename(path)}: ${workspaceSlug}`);
     },

@@ -86,6 +86,16 @@ test("the memory page shows what agents read: in a folder of the person's own it
   expect(getWorkspaceMemorySummary(slug).secondFile).toBeUndefined();
 });
 
+test("instructions aren't written while the person's own folder is gone", async () => {
+  const folder = join(root, "gone");
+  mkdirSync(folder);
+  const { slug } = await createAgentWorkspace({ name: "gone", projectRootPath: folder });
+  writeWorkspaceClaudeMd(slug, "rules");
+  rmSync(folder, { recursive: true });
+  expect(() => writeWorkspaceClaudeMd(slug, "newer", "rules")).toThrow("找不到项目文件夹");
+  expect(existsSync(folder)).toBe(false);
+});
+
 test("MCP servers are kept privately, in one form, without reserved names", () => {
   write(
     "mcp.json",
