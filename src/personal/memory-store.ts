@@ -188,26 +188,29 @@ const COMMON = new Set("我你用户的是在了和与也不要对于喜欢有�
 const ALIKE = 0.5;
 
 /** The entry that is most likely about the same thing, in other words or with another fact. */
-export function findAlike<Entry extends { content: string }>(
-  content: string,
-  entries: readonly Entry[],
-): Entry | undefined {
-  const wordsOf = (text: string) =>
-    new Set(
-      text
-        .toLowerCase()
-        .match(/[a-z0-9]+|\p{Script=Han}/gu)
-        ?.filter((word) => !COMMON.has(word)),
-    );
+export function findAlike(content: string, entries: readonly PersonalMemoryEntry[]): PersonalMemoryEntry | undefined {
   const wanted = wordsOf(content);
-  const likeness = (entry: Entry) => {
+  return findMost(entries, (entry) => {
     const own = wordsOf(entry.content);
-    return [...wanted].filter((word) => own.has(word)).length / Math.max(1, Math.min(wanted.size, own.size));
-  };
-  return entries
-    .map((entry) => ({ entry, share: likeness(entry) }))
+    return countShared(wanted, own) / Math.max(1, Math.min(wanted.size, own.size));
+  });
+}
+
+/** Each Chinese character counts as a word. */
+const wordsOf = (text: string) =>
+  new Set(
+    text
+      .toLowerCase()
+      .match(/[a-z0-9]+|\p{Script=Han}/gu)
+      ?.filter((word) => !COMMON.has(word)),
+  );
+const countShared = (some: Set<string>, others: Set<string>) => [...some].filter((word) => others.has(word)).length;
+
+function findMost<Item>(items: readonly Item[], likeness: (item: Item) => number): Item | undefined {
+  return items
+    .map((item) => ({ item, share: likeness(item) }))
     .filter(({ share }) => share >= ALIKE)
-    .sort((one, other) => other.share - one.share)[0]?.entry;
+    .sort((one, other) => other.share - one.share)[0]?.item;
 }
 
 /**
@@ -235,8 +238,12 @@ export function findOwnWords(message: string, content: string): string | undefin
   const [said, wanted] = [message, content.trim().replace(SUBJECT, "")].map(normalize) as [string, string];
   const at = said.indexOf(wanted);
   if (wanted.length > 1 && at >= 0 && !NEGATION.test(said.slice(0, at))) return content;
-  const sentences = sentencesOf(message).map((sentence) => ({ content: sentence.trim().replace(REQUEST, "") }));
-  return findAlike(content, sentences)?.content;
+  const words = wordsOf(content);
+  const sentence = findMost(
+    sentencesOf(message),
+    (each) => countShared(words, wordsOf(each)) / Math.max(1, words.size),
+  );
+  return sentence?.trim().replace(REQUEST, "");
 }
 
 /** What stands before the fact in "帮我记下：周三下午不开会". */
