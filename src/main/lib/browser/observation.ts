@@ -1,4 +1,5 @@
 // Reads a page for the agent. The agent gets references to elements, of which only the latest are valid.
+import { beginAction } from "./action.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
 import { readPage } from "./reading.ts";
@@ -11,6 +12,7 @@ import {
 import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
 import type { PageNode } from "./rules/page-tree.ts";
 import { isInRow } from "./rules/same-names.ts";
+import { buildBrowserRowFunction } from "./rules/scripts.ts";
 import { Effects, settle } from "./settling.ts";
 import { getAgentTab, invalidateTabDocument, trace, updateNavigationState } from "./state.ts";
 import { BrowserCdpTimeoutError, BrowserOperationAbortedError } from "./time-limits.ts";
@@ -187,8 +189,11 @@ function describeReference(
 }
 
 /** Lists use their elements again for other rows, also between a look and the step that follows it. */
-export async function assertSameRow(turn: Turn, { backendNodeId, process, label, row }: BrowserElementRef) {
+export async function assertSameRow(turn: Turn, target: BrowserElementRef) {
+  const { backendNodeId, process, label, row } = target;
   if (!row) return;
+  const { result } = await beginAction(turn).callOn(target, buildBrowserRowFunction(row));
+  if (result?.value === true) return;
   const all = collectElements(await readPage(turn), { isEachTextApart: true });
   const element = all.find(
     ({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id,

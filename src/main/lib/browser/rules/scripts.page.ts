@@ -356,6 +356,30 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
   return { name: text.replace(/\s+/g, " ").trim().slice(0, 40) || cover.localName, isCalendar: days.size >= DAYS };
 }
 
+/**
+ * To be called on a control. True if the words of its row stand around it, nearer than another control that looks the
+ * same. False if only the whole page can tell.
+ */
+export function standsBy(this: Node, row: string): boolean {
+  const MAX_HEIGHT = 400;
+  const control = this instanceof Element ? this : this.parentElement;
+  if (!control) return false;
+  const lookOf = ({ innerHTML, ariaLabel, title }: HTMLElement) => [innerHTML, ariaLabel, title].join("\n");
+  const look = lookOf(control as HTMLElement);
+  const words = row.split(" ").filter(Boolean);
+  for (let part = control.parentElement; part && part !== document.body; part = part.parentElement) {
+    const others = [...part.querySelectorAll<HTMLElement>(control.localName)];
+    if (part.clientHeight > MAX_HEIGHT || others.some((other) => other !== control && lookOf(other) === look)) break;
+    const texts: string[] = [];
+    const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) texts.push(walker.currentNode.nodeValue ?? "");
+    for (const field of part.querySelectorAll<HTMLInputElement>("input, textarea")) texts.push(field.value);
+    const present = new Set(texts.join(" ").split(/\s+/));
+    if (words.every((word) => present.has(word))) return true;
+  }
+  return false;
+}
+
 export function becomeQuiet(): Promise<void> {
   const [calmMs, limitMs] = [350, 1500];
   return new Promise((resolve) => {

@@ -57,6 +57,11 @@ export function buildBrowserCoverFunction(point: { x: number; y: number; isCente
   return `function () { return (${inPage.findCover}).call(this, ${serializePayload(point)}); }`;
 }
 
+/** To be called on a control. */
+export function buildBrowserRowFunction(row: string): string {
+  return `function () { return (${inPage.standsBy}).call(this, ${JSON.stringify(row)}); }`;
+}
+
 export function buildBrowserTypingObstacleExpression(): string {
   return `(${inPage.findTypingObstacle})()`;
 }
