@@ -6,6 +6,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternal
 import { uiCopy } from "../rules/ui-copy.ts";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
+import { SINGLE_CLICKS } from "../ui/single-clicks.ts";
 import { Switch } from "../ui/switch.tsx";
 import { TextArea, TextField } from "../ui/text-field.tsx";
 import {
@@ -59,7 +60,7 @@ export function SystemPromptSidebar() {
           <IconButton label="新建提示词" icon={Plus} onClick={changes.create} />
           <IconButton label={uiCopy.closeSystemPrompts} icon={X} onClick={() => setIsOpen(false)} />
         </header>
-        <ul className="max-h-50 shrink-0 overflow-y-auto border-line border-b px-2 pb-2">
+        <ul {...SINGLE_CLICKS} className="max-h-50 shrink-0 overflow-y-auto border-line border-b px-2 pb-2">
           {prompts.map((prompt) => (
             <SystemPromptListItem
               key={prompt.id}

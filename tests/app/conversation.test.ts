@@ -112,9 +112,12 @@ it("each message is in exactly one place: the transcript, the queue or the compo
   await answers().getByText("先做第一件").waitFor();
   for (const text of ["乙", "丙", "丁", "戊"]) await say(text);
   await expect.poll(() => queue.count()).toBe(4);
-  // After a deletion by keys, the neighbour has the focus.
-  await inQueue("戊", "移除这条消息").press("Enter");
+  // After a deletion by keys, the neighbour has the focus. Holding the key down doesn't delete it, too.
+  await inQueue("戊", "移除这条消息").focus();
+  await app.page.keyboard.down("Enter");
   await inQueue("丁", "移除这条消息").and(app.page.locator(":focus")).waitFor();
+  for (const _ of [1, 2, 3]) await app.page.keyboard.down("Enter");
+  await app.page.keyboard.up("Enter");
   await inQueue("丁", "撤回到输入框").click();
   await inQueue("丙", "立即发送（打断当前执行）").click();
   await answers().getByText("插进来的").waitFor();
@@ -123,6 +126,7 @@ it("each message is in exactly one place: the transcript, the queue or the compo
   // After a stop, queued messages aren't sent until the person sends another one.
   await button("取消任务").click();
   await isRunning(false);
+  await app.page.getByText("队列 1 · 在等你").waitFor();
   expect([await queue.count(), (await field().innerText()).trim()]).toEqual([1, "丁"]);
   await field().press("Enter");
   await answers().getByText("乙好了").waitFor();

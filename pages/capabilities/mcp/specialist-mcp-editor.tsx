@@ -14,6 +14,7 @@ import { CheckRow } from "../../ui/check-row.tsx";
 import { Choice } from "../../ui/choice.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
 import { SettingsCard } from "../../ui/settings-layout.tsx";
+import { SINGLE_CLICKS } from "../../ui/single-clicks.ts";
 import { checkServerForm } from "./form-checks.ts";
 import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import {
@@ -62,7 +63,7 @@ export function SpecialistMcpEditor({ value, onChange, place, openForm }: Specia
   };
   const adding = { taken, place, openForm, onCancel: close, onAdd: put };
   return (
-    <fieldset className="flex min-w-0 flex-col gap-2">
+    <fieldset {...SINGLE_CLICKS} className="flex min-w-0 flex-col gap-2">
       <legend className="font-medium">自带的 MCP（{Object.keys(value).length}）</legend>
       <p className="mt-1 text-ink-soft text-xs">跟着专员走：派它去任何项目都用这些；项目里配的 MCP 不会自动给它。</p>
       {Object.entries(value).map(([name, entry]) => (

@@ -67,7 +67,10 @@ export function QueuedMessageList({ items, onMove, ...actions }: QueuedMessageLi
       onDragLeave={stop}
       onDrop={stop}
     >
-      <p className="px-2 pb-1 text-ink-soft text-xs">队列 {items.length}</p>
+      <p className="px-2 pb-1 text-ink-soft text-xs">
+        队列 {items.length}
+        {items.some(({ isHeld }) => isHeld) && " · 在等你：点“立即发送”，或继续这项工作"}
+      </p>
       <ul {...SINGLE_CLICKS} className="max-h-52 overflow-y-auto">
         {items.map((message, index) => (
           <li
