@@ -340,6 +340,19 @@ it("text that is typed while the palette is loading isn't sent from the composer
   expect(await page.evaluate(() => fakeCore.requests.filter(({ member }) => /send/i.test(member)))).toEqual([]);
 });
 
+it("says in Chinese what a field of any form lacks, until it is filled in", async () => {
+  await open();
+  const said = await page.evaluate(() => {
+    const field = Object.assign(document.createElement("textarea"), { required: true });
+    document.body.append(field);
+    const messages = [field.checkValidity(), field.validationMessage];
+    field.value = "有了";
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    return [...messages, field.checkValidity()];
+  });
+  expect(said).toEqual([false, "请填写这一项。", true]);
+});
+
 it("shows no placeholder for parts that are still loading", async () => {
   page = await pages.open();
   await page.addInitScript(() => {

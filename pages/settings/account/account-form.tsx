@@ -1,7 +1,7 @@
 // Components for the sections of the account dialog: a block with a title, and a form with one row.
 import type { ComponentProps, FormEvent, ReactNode } from "react";
 import { TextField } from "../../ui/text-field.tsx";
-import { explainInvalid } from "./explain-invalid.ts";
+import { PATTERN_HINT } from "../../window/field-messages.ts";
 
 export function AccountBlock({ title, action, children }: { title: string; action?: ReactNode; children: ReactNode }) {
   return (
@@ -46,8 +46,7 @@ export function RequiredField({ label, patternHint, ...props }: RequiredFieldPro
       required
       aria-label={label}
       className="min-w-0 flex-1 aria-invalid:border-danger"
-      onInvalid={({ currentTarget }) => explainInvalid(currentTarget, patternHint)}
-      onInput={({ currentTarget }) => currentTarget.setCustomValidity("")}
+      {...{ [PATTERN_HINT]: patternHint }}
       {...props}
     />
   );

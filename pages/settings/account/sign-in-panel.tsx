@@ -3,7 +3,6 @@ import { type ComponentProps, type FormEvent, type ReactNode, useEffect, useId, 
 import { Button } from "../../ui/button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextField } from "../../ui/text-field.tsx";
-import { explainInvalid } from "./explain-invalid.ts";
 import { readForm, requestEmailCode, type SignInMode, submitSignIn } from "./sign-in-requests.ts";
 import { useCooldown } from "./use-cooldown.ts";
 
@@ -318,12 +317,7 @@ function SignInField({ label, note, beside, within, ...props }: FieldProps) {
       </div>
       <div className="flex gap-2">
         <div className="relative min-w-0 flex-1">
-          <TextField
-            id={id}
-            onInvalid={({ currentTarget }) => explainInvalid(currentTarget)}
-            onInput={({ currentTarget }) => currentTarget.setCustomValidity("")}
-            {...props}
-          />
+          <TextField id={id} {...props} />
           {within}
         </div>
         {beside}

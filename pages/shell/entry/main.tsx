@@ -7,6 +7,7 @@ import { createRoot } from "react-dom/client";
 import { isWindowsPlatform } from "../../rules/platform.ts";
 import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../../state/theme/theme.ts";
 import { applyInterfaceVariantClass, applyThemeClasses } from "../../state/theme/theme-rules.ts";
+import { explainFieldsInChinese } from "../../window/field-messages.ts";
 import { loadGatedWindow } from "./gated-window.tsx";
 
 /** The root components of all windows except the main one, which is used for every other value. */
@@ -28,5 +29,6 @@ page.classList.toggle("velmora-main-window", isMainWindow);
 const store = getDefaultStore();
 applyThemeClasses(store.get(themeModeAtom), store.get(themeStyleAtom), systemPrefersDark());
 applyInterfaceVariantClass();
+explainFieldsInChinese();
 
 void loading.then((tree) => createRoot(document.getElementById("root")!).render(<StrictMode>{tree}</StrictMode>));
