@@ -72,6 +72,13 @@ const EMPTY_ROW: WorkbookOperation = { op: "insertRows", sheet: "表", before: 4
 test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
   ["a balance at the end", LEDGER, [insert(5, ["运费", null, 5])], "D", ["余额", "100", "70", "120", "115"]],
   ["a balance in the middle", LEDGER, [insert(4, ["运费", null, 5])], "D", ["余额", "100", "70", "65", "115"]],
+  [
+    "a closing balance",
+    [...LEDGER, ["期末", null, null, "=D4"]],
+    [insert(5, ["运费", null, 5])],
+    "D",
+    ["余额", "100", "70", "120", "115", "115"],
+  ],
   ["a balance with one record", LEDGER.slice(0, 3), [insert(3, ["利息", 1])], "D", ["余额", "100", "101", "71"]],
   ["empty rows", LEDGER, [EMPTY_ROW], "D", ["余额", "100", "70", "", "120"]],
   [

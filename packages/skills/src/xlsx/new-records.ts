@@ -99,11 +99,18 @@ export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
 
   /** Where the areas begin that the total below the new rows sums up. */
   const totalled = new Set<number>();
-  for (const place of places)
-    if (isNext(place) && sumsUp(place, from))
-      for (const named of areasNamed(place.text, sheet.name, sheet.name))
-        if (named?.isRange && named.bottom === last) totalled.add(named.top);
-  const isAtEnd = Boolean(columns) || next !== from || totalled.size > 0 || isBelowRecords(workbook, sheet, from);
+  /** Whether that row repeats what the last record carries on, as a closing balance does. */
+  let isClosed = false;
+  for (const place of places) {
+    if (!isNext(place) || isOfRecord(place)) continue;
+    for (const named of areasNamed(place.text, sheet.name, sheet.name)) {
+      if (named?.bottom !== last) continue;
+      if (named.isRange) totalled.add(named.top);
+      else isClosed ||= isCarriedOn(sheet, last, named.left);
+    }
+  }
+  const isAtEnd =
+    Boolean(columns) || next !== from || totalled.size > 0 || isClosed || isBelowRecords(workbook, sheet, from);
   const isFirst = !isAtEnd && isBeginning(from);
   /** Whether nothing of the table stands above an area. */
   function isWhole({ top, left, right }: Named): boolean {
