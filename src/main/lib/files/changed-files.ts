@@ -1,8 +1,10 @@
 // Finds out which files change during a run, including those that commands and skills write. The folder watcher reports
 // the changes. Only what changes while a tool of the agent works counts as the agent's.
-import { mkdirSync, readFileSync, rmSync, type Stats, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, type Stats, statSync, writeFileSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
+import { removeIfFree } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { type FolderMemory, isUnchanged, type KnownFile, rememberFolders } from "./folder-memory.ts";
 
@@ -78,7 +80,7 @@ export interface ChangeCollection {
    * Returns the changed files that still exist. The list may be empty: then pages know that the changes which they have
    * seen are not the run's. Undefined if there were none, and for further calls.
    */
-  end(): ChangedFile[] | undefined;
+  end(): Promise<ChangedFile[] | undefined>;
 }
 
 interface CollectionOptions {
@@ -126,11 +128,12 @@ export function collectChanges(
     callEnded(id) {
       if (collection.calls.delete(id)) collection.lastCallEnded = Date.now();
     },
-    end() {
+    async end() {
       if (!collections.delete(collection)) return undefined;
       clearTimeout(timer);
-      if (notePath) rmSync(notePath, { force: true });
-      return collection.hasSeen ? listChanges(describe()) : undefined;
+      const changes = collection.hasSeen ? await listChanges(describe()) : undefined;
+      if (notePath) removeIfFree(notePath);
+      return changes;
     },
   };
 }
@@ -147,25 +150,28 @@ function recall(memory: FolderMemory, path: string): { before?: KnownFile; isNew
 }
 
 /** The changes of a run that was cut off, once. */
-export function takeNotedChanges(notePath: string): ChangedFile[] {
+export async function takeNotedChanges(notePath: string): Promise<ChangedFile[]> {
   try {
-    const note = JSON.parse(readFileSync(notePath, "utf8")) as Note;
-    rmSync(notePath, { force: true });
-    return listChanges(note);
+    const note = JSON.parse(await readFile(notePath, "utf8")) as Note;
+    removeIfFree(notePath);
+    return await listChanges(note);
   } catch {
     // Mostly there is none.
     return [];
   }
 }
 
-function listChanges({ startedAt, changes }: Note): ChangedFile[] {
-  return changes.flatMap(({ path, isShared, before, isNew }) => {
-    const info = statSync(path, { throwIfNoEntry: false });
-    if (!info?.isFile() || (before ? isUnchanged(path, before, info) : wasMoved(info, startedAt))) return [];
+/** One file after the other, since many large ones would hold the core. */
+async function listChanges({ startedAt, changes }: Note): Promise<ChangedFile[]> {
+  const files: ChangedFile[] = [];
+  for (const { path, isShared, before, isNew } of changes) {
+    const info = await stat(path).catch(() => undefined);
+    if (!info?.isFile() || (before ? await isUnchanged(path, before, info) : wasMoved(info, startedAt))) continue;
     const isMade = isNew ?? (info.birthtimeMs === 0 || info.birthtimeMs >= startedAt - CLOCK_TICK_MS);
     const marks = { ...(isMade && { isNew: true as const }), ...(isShared && { isShared: true as const }) };
-    return { path, updatedAt: Math.round(info.mtimeMs), ...marks };
-  });
+    files.push({ path, updatedAt: Math.round(info.mtimeMs), ...marks });
+  }
+  return files;
 }
 
 /** It is older than the run, and only its place is new. On some file systems, files have no time of creation. */

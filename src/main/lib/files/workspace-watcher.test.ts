@@ -97,20 +97,20 @@ test("a run's record names what changed while it worked, but nothing of the pers
   write(join(project, "whose.md"));
   await pause();
   const whose = { path: join(project, "whose.md"), updatedAt: expect.any(Number), isNew: true, isShared: true };
-  expect(other.end()).toEqual([whose]);
-  expect(helper.end()).toEqual([whose]);
+  expect(await other.end()).toEqual([whose]);
+  expect(await helper.end()).toEqual([whose]);
   const note = readFileSync(notePath);
-  expect(run.end()).toEqual([...ofRun, whose]);
+  expect(await run.end()).toEqual([...ofRun, whose]);
   // The same after a crash, once.
   writeFileSync(notePath, note);
-  expect(takeNotedChanges(notePath)).toEqual([...ofRun, whose]);
-  expect(takeNotedChanges(notePath)).toEqual([]);
-  expect(run.end()).toBeUndefined();
+  expect(await takeNotedChanges(notePath)).toEqual([...ofRun, whose]);
+  expect(await takeNotedChanges(notePath)).toEqual([]);
+  expect(await run.end()).toBeUndefined();
 
   const idle = collectChanges([project], { family: "a" });
   write(join(project, "by-hand.md"), "again");
   await pause();
-  expect(idle.end()).toEqual([]);
+  expect(await idle.end()).toEqual([]);
 });
 
 /** The paths of all news since the last call. */

@@ -1,7 +1,12 @@
 // A run in progress: what it has produced since its last save, the message that is being written, and the mode in which
 // its tools are judged.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
-import type { SDKAssistantDeltaMessage, SDKAssistantMessage, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type {
+  ChangedFile,
+  SDKAssistantDeltaMessage,
+  SDKAssistantMessage,
+  SDKMessage,
+} from "@velmora/shared/types/agent-message.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-status.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
@@ -53,6 +58,7 @@ export class ActiveRun {
   /** All messages since the last result, saved or not. */
   #turn: SDKMessage[] = [];
   #preview: SDKAssistantMessage | undefined;
+  #changedFiles: ChangedFile[] | undefined;
   /** The reply that was being written when another message joined the turn. It is saved before that message. */
   #interrupted: { replyUuid: string | undefined; messageUuid: string } | undefined;
 
@@ -103,10 +109,15 @@ export class ActiveRun {
     this.#interrupted = undefined;
   }
 
+  /** Looks which files have changed. Called when the query is over, before the run ends. */
+  async findChangedFiles(): Promise<void> {
+    this.#changedFiles = await this.changes?.end();
+  }
+
   /** Adds a message with the changed files, by which the results of the run can be found later. */
   keepChangedFiles(): void {
-    const files = this.changes?.end();
-    if (files) this.keep({ type: "system", subtype: "files_changed", files });
+    if (this.#changedFiles) this.keep({ type: "system", subtype: "files_changed", files: this.#changedFiles });
+    this.#changedFiles = undefined;
   }
 
   /** Saves the messages that are not in the transcript yet. If that fails, the next call tries again. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -25,4 +25,12 @@ test("a resumed run counts its whole time, but not the time in between", () => {
   expect(last.elapsedMs()).toBe(3000 + 10_000 + 1000);
   last.end(false);
   expect(start(true).elapsedMs()).toBe(0);
+});
+
+test("a note that can't be removed doesn't make the run fail", () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const held = join(folder, "held");
+  mkdirSync(held, { recursive: true });
+  startWorkClock(held, Date.now()).end(false);
+  expect(warn).toHaveBeenCalledOnce();
 });

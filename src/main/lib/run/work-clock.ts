@@ -1,7 +1,8 @@
 // How long a run has worked. The time is noted every few seconds, so that a run which goes on after a pause or a crash
 // counts on from there.
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { removeIfFree } from "../storage/fs-retry.ts";
 
 const NOTE_EVERY_MS = 5000;
 
@@ -29,7 +30,7 @@ export function startWorkClock(notePath: string, startedAt: number, isResumed = 
     end(goesOn) {
       clearInterval(timer);
       if (goesOn) note();
-      else rmSync(notePath, { force: true });
+      else removeIfFree(notePath);
     },
   };
 }

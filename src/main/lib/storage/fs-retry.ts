@@ -10,6 +10,15 @@ export function rmSyncWithRetry(target: string, options?: RmOptions): void {
   retryWhileBusy(() => rmSync(target, options));
 }
 
+/** For a file that may stay if another program holds it. */
+export function removeIfFree(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch (error) {
+    console.warn("[fs-retry] 文件仍在使用，没有删除:", path, error);
+  }
+}
+
 /** Moves a file or folder, even to another volume, and replaces the target. */
 export function renameWithRetry(srcPath: string, destPath: string): void {
   try {

@@ -68,7 +68,7 @@ export class RunEnding {
     const { run } = this.#order;
     if (!this.#runs.isRegistered(run)) return;
     this.#runs.release(run);
-    run.changes?.end();
+    void run.changes?.end();
     run.clock?.end(run.durablePending === true);
     const { services, permissions, questions, plans } = this.#needs;
     for (const service of [permissions, questions, plans]) service.clearSessionPending(run.sessionId);

@@ -61,6 +61,7 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
       result = await follow(assembled, order, needs, runs, context);
       run.save();
     } catch (error) {
+      await run.findChangedFiles();
       if (ending.isGivenUp()) {
         console.log(`[Agent 编排] 会话 ${sessionId} 已被用户中止`);
         ending.stopped();
@@ -69,6 +70,7 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
       }
       return;
     }
+    await run.findChangedFiles();
     if (ending.isGivenUp()) ending.stopped(result);
     else ending.finished(result);
   } finally {

@@ -35,7 +35,7 @@ export async function saveStepsOfInterruptedRuns(
     await withPendingRecord(id, (record) => saveShownMessages(id, record, sessions), { waitMs: 0 }).catch((error) =>
       console.error(`[Agent 编排] 保存中断任务的步骤失败 (${id}):`, error),
     );
-    const files = takeNotedChanges(changesNotePath(id));
+    const files = await takeNotedChanges(changesNotePath(id));
     if (files.length > 0) persistSDKMessages(sessions, id, [{ type: "system", subtype: "files_changed", files }]);
   }
 }
