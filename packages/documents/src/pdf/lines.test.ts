@@ -63,3 +63,27 @@ test("the two columns of a paper are read one after the other", () => {
 test("signs for radicals become the characters that are meant", () => {
   expect(layOutPage([piece("⼀⻓⻰", 0, 0)])).toBe("一长龙");
 });
+
+test.each([
+  ["at the bottom", 0],
+  ["in the middle", 8],
+  ["at the top", 16],
+])("cells that come late stand in their rows, with their texts %s", (_, lift) => {
+  const table: [string, number, number][] = [
+    ["品名", 50, 600],
+    ["规格", 150, 600],
+    ["单价", 300, 600],
+    ["水管", 50, 584],
+    ["8", 300, 584],
+    // Two lines high.
+    ["龙头", 50, 552 + lift],
+    ["35", 300, 552 + lift],
+  ];
+  const late: [string, number, number][] = [
+    ["PVC", 150, 584],
+    ["长的", 150, 568],
+    ["一种", 150, 552],
+  ];
+  const pieces = [...table, ...late].map(([str, x, y]) => ({ str, width: 20, transform: [10, 0, 0, 10, x, y] }));
+  expect(layOutPage(pieces)).toBe("品名\t规格\t单价\n水管\tPVC\t8\n龙头\t长的一种\t35");
+});

@@ -1,6 +1,8 @@
 // Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
 // with a tab between their cells, also where a cell has several lines or none.
 
+import { placeLateCells } from "./late-cells.ts";
+
 export interface TextPiece {
   str: string;
   width: number;
@@ -9,7 +11,7 @@ export interface TextPiece {
 }
 
 /** Sizes and distances are in the page's units; `y` grows upwards. */
-interface Line extends Span {
+export interface Line extends Span {
   text: string;
   y: number;
   size: number;
@@ -33,7 +35,7 @@ const MOST_LINES_OF_CELL = 12;
 /** The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. */
 export function layOutPage(pieces: readonly TextPiece[]): string {
   const rows: Block[][] = [];
-  for (const block of joinLines(joinPieces(pieces))) {
+  for (const block of joinLines(placeLateCells(joinPieces(pieces)))) {
     const row = rows.at(-1);
     if (row && isBeside(row.at(-1)!, block)) {
       // A paragraph may stand right above the first cell.
@@ -148,7 +150,7 @@ function cellOf(block: Block): Cell {
   };
 }
 
-const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
+export const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
 
 /** Short cells know the columns best; a heading may reach over several. */
 function findColumns(table: readonly Cell[][]): Span[] {
@@ -169,14 +171,15 @@ function findColumns(table: readonly Cell[][]): Span[] {
   }
   columns.sort((one, other) => one.left - other.left);
   // "合计" in the middle of two joined cells makes no column of its own.
-  return columns.filter((column, index) => {
+  const kept: Span[] = [];
+  for (const [index, column] of columns.entries()) {
     const rows = table.filter((row) => row.some((cell) => isMet(column, cell)));
-    const [before, after] = [columns[index - 1], columns[index + 1]];
+    const [before, after] = [kept.at(-1), columns[index + 1]];
     const isBetween = before && after && !rows[0]?.some((cell) => isMet(before, cell) || isMet(after, cell));
-    if (rows.length > 1 || !isBetween) return true;
-    before.right = column.right;
-    return false;
-  });
+    if (rows.length > 1 || !isBetween) kept.push(column);
+    else before.right = column.right;
+  }
+  return kept;
 }
 
 /** A number at the right of its cell nearly touches the words of the next one. */

@@ -15,37 +15,40 @@ const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\ue000-\uf8ff\ufffd]/g;
 
 /** A page that can't be read doesn't hide the others. */
 export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
-  try {
-    const page = await pdf.getPage(number);
-    const { items } = await page.getTextContent();
-    const { pieces, comments } = await addFields(
-      page,
-      items.filter((item) => "str" in item),
-    );
-    page.cleanup();
-    const text = [layOutPage(pieces), ...comments].filter(Boolean).join("\n");
-    const rubbish = text.match(RUBBISH)?.length ?? 0;
-    if (rubbish * 10 > text.replace(/\s/g, "").length) return { text: "", fault: "rubbish" };
-    return text ? { text } : { text, fault: "empty" };
-  } catch {
-    return { text: "", fault: "broken" };
-  }
+  const written = await readPieces(pdf, number).catch(() => undefined);
+  if (!written) return { text: "", fault: "broken" };
+  const text = [layOutPage(written.pieces), ...written.comments].filter(Boolean).join("\n");
+  const rubbish = text.match(RUBBISH)?.length ?? 0;
+  if (rubbish * 10 > text.replace(/\s/g, "").length) return { text: "", fault: "rubbish" };
+  return text ? { text } : { text, fault: "empty" };
+}
+
+async function readPieces(pdf: PDFDocumentProxy, number: number) {
+  const page = await pdf.getPage(number);
+  const { items } = await page.getTextContent();
+  const written = await addFields(
+    page,
+    items.filter((item) => "str" in item),
+  );
+  page.cleanup();
+  return written;
 }
 
 const PICTURE = /\.(jpe?g|png|gif|webp|bmp|tiff?|heic)$/i;
 
 /** All PDF libraries tell a locked file from a broken one by the error's name or text. */
-export function explainPdfError(error: unknown, file = "文件"): unknown {
+export function explainPdfError(error: unknown, path?: string): unknown {
+  const file = path ? `${path} ` : "文件";
   const { name = "", message = "" } = error as Error;
   if (name === "PasswordException" || /encrypted/i.test(message)) {
-    return new Problem(`${file} 有密码。请用户另存一份没有密码的，再重试。`);
+    return new Problem(`${file}有密码。请用户另存一份没有密码的，再重试。`);
   }
   if (name === "InvalidPDFException" || /PDF (header|structure)|parse/i.test(message)) {
-    if (PICTURE.test(file))
+    if (PICTURE.test(path ?? ""))
       return new Problem(
-        `${file} 是图片，不是 PDF。先用 pdf new 把图片做成 PDF：草稿里一页放一张，中间写 <!-- 分页 -->。`,
+        `${file}是图片，不是 PDF。先用 pdf new 把图片做成 PDF：草稿里一页放一张，中间写 <!-- 分页 -->。`,
       );
-    return new Problem(`${file} 不是完整的 PDF：可能没有下载完，或扩展名不对。`);
+    return new Problem(`${file}不是完整的 PDF：可能没有下载完，或扩展名不对。`);
   }
   return error;
 }
