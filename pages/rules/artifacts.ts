@@ -181,6 +181,12 @@ const isFileRecord = (message: SDKMessage): message is SDKSystemMessage =>
 export const listRecordedFiles = (messages: SDKMessage[]): ChangedFile[] =>
   messages.flatMap((message) => (isFileRecord(message) ? (message.files ?? []) : []));
 
+/** Runs that began up to this time have such a record. 0 if none has. */
+export function lastRecordAt(messages: SDKMessage[]): number {
+  const recorded = messages.slice(0, messages.findLastIndex(isFileRecord) + 1);
+  return recorded.reduce((latest, { _createdAt = 0 }) => Math.max(latest, _createdAt), 0);
+}
+
 export function buildFileActivity(
   messages: SDKMessage[],
   changes: Pick<FileChange, "path" | "updatedAt">[],

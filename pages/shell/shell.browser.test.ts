@@ -305,7 +305,7 @@ it("Enter searches in the transcripts if no title matches", async () => {
 it("says whether the palette's search in transcripts has failed or found nothing, and can search again", async () => {
   await open();
   await page.evaluate(() => fakeCore.answer({ searchAgentSessionMessages: () => Promise.reject(new Error("EIO")) }));
-  await page.getByLabel("查找工作、文件与设置").click();
+  await page.getByLabel("查找工作、成果与偏好").click();
   const field = page.getByRole("combobox", { name: "查找工作、成果与偏好" });
   await field.fill("紫罗兰");
   await field.press("Enter");

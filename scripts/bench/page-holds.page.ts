@@ -173,7 +173,7 @@ async function measureReader(pages: TestPages, held: Hold): Promise<void> {
   const page = await pages.open("?scene=many");
   await page.locator("[data-session-id]").first().waitFor();
   await held("the palette over 2,000 works", async () => {
-    await page.getByLabel("查找工作、文件与设置").click();
+    await page.getByLabel("查找工作、成果与偏好").click();
     await page.getByRole("combobox").waitFor();
     await page.keyboard.type("会议abc", { delay: 150 });
     await page.keyboard.press("Escape");

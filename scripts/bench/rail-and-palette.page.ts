@@ -26,7 +26,7 @@ export default measure;
 async function timePalette(page: Page): Promise<number> {
   const times: number[] = [];
   for (let round = 0; round < 7; round++) {
-    const time = await page.getByLabel("查找工作、文件与设置").evaluate(async (button: HTMLElement) => {
+    const time = await page.getByLabel("查找工作、成果与偏好").evaluate(async (button: HTMLElement) => {
       const start = performance.now();
       button.click();
       while (document.activeElement?.role !== "combobox") await new Promise((later) => setTimeout(later));

@@ -26,7 +26,7 @@ const measure: Measurement = async () => {
   await pause(SETTLE_MS);
 
   const began = performance.now();
-  await lin.button("查找工作、文件与设置").click();
+  await lin.button("查找工作、成果与偏好").click();
   await app.page.getByRole("combobox", { name: "查找工作、成果与偏好" }).fill("oldest");
   const stall = await longestAnswer(
     app,

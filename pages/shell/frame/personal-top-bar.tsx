@@ -104,8 +104,8 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
         </nav>
       )}
       <ManualPillSlot />
-      <Tooltip content="查找工作、文件与设置" side="bottom">
-        <Button variant="ghost" size="icon-sm" aria-label="查找工作、文件与设置" onClick={() => setPaletteOpen(true)}>
+      <Tooltip content="查找工作、成果与偏好" side="bottom">
+        <Button variant="ghost" size="icon-sm" aria-label="查找工作、成果与偏好" onClick={() => setPaletteOpen(true)}>
           <Search />
         </Button>
       </Tooltip>

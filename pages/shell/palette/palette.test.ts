@@ -2,6 +2,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { createStore } from "jotai";
 import { afterEach, expect, it, vi } from "vitest";
+import { sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom, modelChannelsAtom } from "../../state/models.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import { allResultFilesAtom, buildResultFileIndex } from "./result-file-index.ts";
@@ -49,6 +50,16 @@ it("the index doesn't create file URLs, reads each session once, and removes del
     await buildResultFileIndex(store, new AbortController().signal);
     return Object.fromEntries(store.get(allResultFilesAtom).map(({ path, versions }) => [path, versions]));
   };
+  expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1 });
+  // What the page has seen during a run counts until the core has recorded that run.
+  const seen = (path: string) => [{ path, kind: "created" as const, runId: "5", updatedAt: 6 }];
+  store.set(sessionLiveFileChangesAtom, new Map([["two", seen("the person's.pdf")]]));
+  expect(await build()).toHaveProperty(["/site/the person's.pdf"]);
+  const said = { type: "assistant", message: { content: [] }, _createdAt: 5 };
+  transcripts.two!.push(said, { type: "system", subtype: "files_changed", files: [] });
+  store.set(agentSessionsAtom, (sessions) =>
+    sessions.map((one) => (one.id === "two" ? { ...one, updatedAt: 8 } : one)),
+  );
   expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1 });
   gone = ["b.md"];
   read.mockClear();

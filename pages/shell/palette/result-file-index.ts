@@ -3,7 +3,13 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { buildFileActivity, classifyFileKind, type FileActivity, type FileKind } from "../../rules/artifacts.ts";
+import {
+  buildFileActivity,
+  classifyFileKind,
+  type FileActivity,
+  type FileKind,
+  lastRecordAt,
+} from "../../rules/artifacts.ts";
 import { baseName, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
@@ -22,10 +28,18 @@ export interface ResultFile extends FileActivity {
 /** Sorted by the last change, latest first. */
 export const allResultFilesAtom = atom<ResultFile[]>([]);
 
-/** The state of each session when its transcript was last read: the files it mentions, and those that existed. */
-const knownSessionsAtom = atom(
-  () => new Map<string, { updatedAt: number; written: Map<string, FileActivity>; files: ResultFile[] }>(),
-);
+interface KnownSession {
+  updatedAt: number;
+  /** The files that its transcript mentions. */
+  written: Map<string, FileActivity>;
+  /** When the core has last recorded the changes of a run. */
+  recordedAt: number;
+  /** Those that existed. */
+  files: ResultFile[];
+}
+
+/** The state of each session when its transcript was last read. */
+const knownSessionsAtom = atom(() => new Map<string, KnownSession>());
 
 const SESSIONS_AT_A_TIME = 4;
 const SHOW_EVERY_MS = 200;
@@ -73,13 +87,16 @@ async function readSession(store: Store, { id: sessionId, workspaceId, updatedAt
   const known = store.get(knownSessionsAtom);
   let session = known.get(sessionId);
   if (session?.updatedAt !== updatedAt) {
-    const written = buildFileActivity(await pageBridge.getAgentSessionSDKMessages(sessionId), []);
-    session = { updatedAt, written, files: session?.files ?? [] };
+    const messages = await pageBridge.getAgentSessionSDKMessages(sessionId);
+    const written = buildFileActivity(messages, []);
+    session = { updatedAt, written, recordedAt: lastRecordAt(messages), files: session?.files ?? [] };
     known.set(sessionId, session);
   }
-  const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom].flatMap(
-    (cell) => store.get(cell).get(sessionId) ?? [],
-  );
+  // Once the core has recorded a run, the changes that the page has seen meanwhile count no more: some are the person's.
+  const { recordedAt } = session;
+  const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom]
+    .flatMap((cell) => store.get(cell).get(sessionId) ?? [])
+    .filter(({ runId }) => !(Number(runId) <= recordedAt));
   const activity = new Map(session.written);
   for (const [path, change] of buildFileActivity([], changes)) {
     const counted = activity.get(path);

@@ -64,7 +64,11 @@ export function RemoveSessionDialog({ session, onClose }: SessionDialogProps) {
       <AlertDialogContent className="max-w-md">
         <AlertDialogHeader>
           <AlertDialogTitle>移除工作「{session.title}」？</AlertDialogTitle>
-          <AlertDialogDescription>工作记录和工作文件会一并删除，无法恢复。</AlertDialogDescription>
+          <AlertDialogDescription>
+            {session.agentCwdMode === "project"
+              ? "对话和只属于这项工作的文件（例如你添加的附件）会一并删除，无法恢复。写进项目里的成果会留下。"
+              : "对话和这项工作的文件会一并删除，包括其中的成果，无法恢复。"}
+          </AlertDialogDescription>
         </AlertDialogHeader>
         {subSessions > 0 && (
           <label className="mt-4 flex items-center gap-2">
