@@ -69,8 +69,8 @@ test("a busy service is asked again after the time that it requests, and never e
 });
 
 test("if the model calls a missing tool, the error names the one that it probably means", async () => {
-  await open([{ tools: [{ name: "Read", args: { path: "a.txt" } }] }, { text: "done" }]);
-  expect(outline(await run("go"))).toContain("x- 没有名为 Read 的工具，最接近的是 read。");
+  await open([{ tools: [{ name: "view", args: { path: "a.txt" } }] }, { text: "done" }]);
+  expect(outline(await run("go"))).toContain("x- 没有名为 view 的工具，最接近的是 read。");
 });
 
 test("a search that can't load a tool with Chinese parameters names the way to it", async () => {
