@@ -1,7 +1,7 @@
 // Lets processes that a command leaves behind live on, such as the server of "npm run dev &". Their output would
 // otherwise go to this process, which would wait for it, and they would end when nobody reads it any more.
 import { existsSync } from "node:fs";
-import { mkdtemp, open, rm, truncate, writeFile } from "node:fs/promises";
+import { mkdtemp, open, readdir, rm, stat, truncate, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -11,7 +11,15 @@ const READ_MS = 100;
 /** How long the last output may take after the command itself has ended. */
 const LAST_OUTPUT_MS = 300;
 const CHUNK_BYTES = 64 * 1024;
+const PREFIX = "velmora-command-";
 const LOG = "output.log";
+/** Made when the last process that could write has ended. */
+const END = "end";
+/** Made when the command has ended before that. From then on, only the latest output is kept. */
+const LEFT = "left";
+const MOST_KEPT_BYTES = 10_000_000;
+const KEPT_BYTES = 1_000_000;
+const DAY_MS = 86_400_000;
 
 /** The output goes to a file through a process of its own, which ends with the last one that can still write. */
 export function withBackgroundOutput(operations: BashOperations): BashOperations {
@@ -20,7 +28,7 @@ export function withBackgroundOutput(operations: BashOperations): BashOperations
       const folder = await makeFolder();
       // Commands must work all the same if the disk is full, since they may free it.
       if (!folder) return operations.exec(command, cwd, { onData, ...options });
-      const [log, end] = [join(folder, LOG), join(folder, "end")];
+      const [log, end] = [join(folder, LOG), join(folder, END)];
       await using file = await open(log);
       let position = 0;
       async function read(): Promise<void> {
@@ -36,7 +44,7 @@ export function withBackgroundOutput(operations: BashOperations): BashOperations
       const reading = readUntil(ended.signal, read);
       let isLeftRunning = false;
       try {
-        const running = operations.exec(redirect(command, log, end), cwd, { ...options, onData });
+        const running = operations.exec(redirect(command, folder), cwd, { ...options, onData });
         const result = await running.finally(async () => {
           const deadline = Date.now() + LAST_OUTPUT_MS;
           while (!existsSync(end) && Date.now() < deadline) await pause(5);
@@ -45,7 +53,11 @@ export function withBackgroundOutput(operations: BashOperations): BashOperations
           await read();
         });
         isLeftRunning = !existsSync(end);
-        if (isLeftRunning) onData(Buffer.from(`\n[后台进程仍在运行，之后的输出写入 ${log}]\n`));
+        if (isLeftRunning) {
+          await writeFile(join(folder, LEFT), "");
+          await removeOld();
+          onData(Buffer.from(`\n[后台进程仍在运行，之后的输出写入 ${log}]\n`));
+        }
         return result;
       } finally {
         if (!isLeftRunning) await rm(folder, { recursive: true, force: true });
@@ -58,7 +70,7 @@ export function withBackgroundOutput(operations: BashOperations): BashOperations
 async function makeFolder(): Promise<string | undefined> {
   let folder: string | undefined;
   try {
-    folder = await mkdtemp(join(tmpdir(), "velmora-command-"));
+    folder = await mkdtemp(join(tmpdir(), PREFIX));
     const log = join(folder, LOG);
     await writeFile(log, Buffer.alloc(CHUNK_BYTES));
     await truncate(log);
@@ -70,6 +82,23 @@ async function makeFolder(): Promise<string | undefined> {
   }
 }
 
+/** A day after its process has ended, nobody needs the output any more. If that wasn't noted, a month of silence tells. */
+async function removeOld(): Promise<void> {
+  const isOlder = async (file: string, ms: number) => {
+    const info = await stat(file).catch(() => undefined);
+    return info !== undefined && Date.now() - info.mtimeMs > ms;
+  };
+  try {
+    for (const name of (await readdir(tmpdir())).filter((entry) => entry.startsWith(PREFIX))) {
+      const folder = join(tmpdir(), name);
+      const isOld = (await isOlder(join(folder, END), DAY_MS)) || (await isOlder(join(folder, LOG), 30 * DAY_MS));
+      if (isOld) await rm(folder, { recursive: true, force: true });
+    }
+  } catch (error) {
+    console.warn("[命令] 无法删除以前的输出:", error);
+  }
+}
+
 async function readUntil(end: AbortSignal, read: () => Promise<void>): Promise<void> {
   while (!end.aborted) {
     await read();
@@ -78,8 +107,19 @@ async function readUntil(end: AbortSignal, read: () => Promise<void>): Promise<v
 }
 
 /** Another shell that Bash, which may stand in for it, runs the command as it is. */
-function redirect(command: string, log: string, end: string): string {
-  const write = `exec > /dev/null 2>&1; cat >> ${quote(log)} || cat; : > ${quote(end)}`;
+function redirect(command: string, folder: string): string {
+  const [log, end, left, latest] = [LOG, END, LEFT, "latest"].map((name) => quote(join(folder, name)));
+  // "dd" says how many whole and partial pieces it has read, such as "198+2 records in": fewer mean that there will be no
+  // more. If the file can't take them, "cat" does, so that nobody who writes has to wait.
+  const write = `exec > /dev/null 2>&1
+while said=$(LC_ALL=C dd bs=${CHUNK_BYTES} count=200 2>&1 >> ${log}); do
+  said=\${said%% records in*}
+  [ $((\${said##*[!0-9+]})) = 200 ] || break
+  if [ -e ${left} ] && [ $(wc -c < ${log}) -gt ${MOST_KEPT_BYTES} ]; then
+    tail -c ${KEPT_BYTES} ${log} > ${latest}; cat ${latest} > ${log}
+  fi
+done
+cat; : > ${end}`;
   const toFile = `exec > >(${write}) 2>&1`;
   // The command gets a new shell, since "wait" would otherwise wait for the process that writes the file.
   return `if [ -n "$BASH_VERSION" ]; then eval ${quote(toFile)}; else : > ${quote(end)}; fi\nexec "\${BASH:-sh}" -c ${quote(command)}`;
