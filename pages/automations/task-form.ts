@@ -58,7 +58,9 @@ export class TaskForm {
     const draft = withScheduleType(opened, opened.scheduleType);
     if (!draft.id) this.#leaveToItsTask();
     const first = draft.id ? { read: draft, typed: draft } : { typed: { ...draft, newId: this.key } };
-    this.text = AutoSave.open<TaskDraft>(draft.id ? placeOf(draft.id) : NEW_PLACE, first, {
+    this.text = AutoSave.open<TaskDraft>({
+      place: draft.id ? placeOf(draft.id) : NEW_PLACE,
+      ...first,
       name: ({ name }) => name,
       pauseMs: AUTOSAVE_MS,
       isSame: (one, other) => automationDraftFingerprint(one) === automationDraftFingerprint(other),

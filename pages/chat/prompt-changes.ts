@@ -29,35 +29,34 @@ export function createPromptChanges(store: Store) {
       const { id } = opened;
       const read = textOf(opened);
       const removeFromList = () => apply(({ prompts }) => ({ prompts: prompts.filter((prompt) => prompt.id !== id) }));
-      return AutoSave.open(
-        placeOf(id),
-        { read, typed: read },
-        {
-          name: ({ name }) => name,
-          pauseMs: SAVE_DELAY_MS,
-          isSame: isSameData,
-          merge: mergeMembers(),
-          async write(typed, expected) {
-            if (!expected) {
-              await create(typed);
-              removeFromList();
-              return true;
-            }
-            const saved = await pageBridge.updateSystemPrompt(id, typed, expected);
-            if (!saved) return false;
-            apply(({ prompts }) => ({ prompts: prompts.map((prompt) => (prompt.id === id ? saved : prompt)) }));
-            return textOf(saved);
-          },
-          async load() {
-            const { prompts } = await pageBridge.getSystemPromptConfig();
-            const now = prompts.find((prompt) => prompt.id === id);
-            return now && textOf(now);
-          },
-          onGone: removeFromList,
-          onFailure: (error) =>
-            showTitledFailure("[提示词侧栏] 保存失败:", error, "提示词没能保存", "写下的内容留着，下次打开时还在"),
+      return AutoSave.open({
+        place: placeOf(id),
+        read,
+        typed: read,
+        name: ({ name }) => name,
+        pauseMs: SAVE_DELAY_MS,
+        isSame: isSameData,
+        merge: mergeMembers(),
+        async write(typed, expected) {
+          if (!expected) {
+            await create(typed);
+            removeFromList();
+            return true;
+          }
+          const saved = await pageBridge.updateSystemPrompt(id, typed, expected);
+          if (!saved) return false;
+          apply(({ prompts }) => ({ prompts: prompts.map((prompt) => (prompt.id === id ? saved : prompt)) }));
+          return textOf(saved);
         },
-      );
+        async load() {
+          const { prompts } = await pageBridge.getSystemPromptConfig();
+          const now = prompts.find((prompt) => prompt.id === id);
+          return now && textOf(now);
+        },
+        onGone: removeFromList,
+        onFailure: (error) =>
+          showTitledFailure("[提示词侧栏] 保存失败:", error, "提示词没能保存", "写下的内容留着，下次打开时还在"),
+      });
     },
     create: () => attempt("创建失败", () => create({ name: "新提示词", content: "" })),
     remove: (id: string) =>

@@ -9,7 +9,9 @@ import { createFakeHost, type FakeHost } from "../../src/host/fake/fake-host.ts"
 import { agentCapabilityHandlers } from "../../src/main/ipc/agent-capabilities.ts";
 import { agentWorkspaceHandlers } from "../../src/main/ipc/agent-workspaces.ts";
 import { automationHandlers } from "../../src/main/ipc/automation.ts";
+import { fileHandlers } from "../../src/main/ipc/file.ts";
 import { type CoreServices, registerHandlers } from "../../src/main/ipc/handlers.ts";
+import { scratchPadHandlers } from "../../src/main/ipc/scratch-pad.ts";
 import { systemPromptHandlers } from "../../src/main/ipc/system-prompt.ts";
 import { createTestContext } from "../../src/main/ipc/test-context.ts";
 import { openAutomations } from "../../src/main/lib/automations/test-automations.ts";
@@ -18,6 +20,7 @@ import {
   getSystemPromptConfig,
   updateSystemPrompt,
 } from "../../src/main/lib/chat/system-prompts.ts";
+import { getScratchPadPath } from "../../src/main/lib/storage/config-paths.ts";
 import { getEditableWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 import { createPageBridge } from "../../src/main/page-bridge/page-bridge.ts";
 
@@ -42,18 +45,27 @@ interface Form {
   write(text: string): void;
   /** A crash loses the last words, since they may hold keys. */
   isSecret?: boolean;
+  /** Saved before it would be kept, unless the disk is full. */
+  isAlwaysSaved?: boolean;
+  /** Only kept after a second. */
+  isLong?: boolean;
 }
 
 let core: ReturnType<typeof openAutomations>;
 let host: FakeHost;
 let storage: Map<string, string>;
+/** Those that the open pages hold. */
+let locks: Set<string>;
 let isFull: boolean;
+/** The number of requests that the core is working on. */
+let asked = 0;
 /** What the core tells all windows after a change. */
 let news: Set<() => void>;
 /** While it is set, the core's answers don't arrive. */
 let hold: Promise<void> | undefined;
 
 const inWorkspace = (path: string) => join(core.world.root, "agent-workspaces/site", path);
+const notes = () => inWorkspace("workspace-files/notes.md");
 const theirPrompt = () => getSystemPromptConfig().prompts.find(({ isBuiltin }) => !isBuiltin)!;
 
 const FORMS: Form[] = [
@@ -131,6 +143,48 @@ const FORMS: Form[] = [
     stored: () => core.store.listAutomations()[0]!.prompt,
     write: (prompt) => void core.store.updateAutomation({ id: core.store.listAutomations()[0]!.id, prompt }),
   },
+  {
+    name: "a file",
+    isLong: true,
+    async load() {
+      const { openDraftEditor } = await import("../files/preview/draft-editor.ts");
+      return async () => {
+        const editor = openDraftEditor("s", notes(), { onFileChanged() {}, onUnseenFailure() {} });
+        const close = editor.subscribe(() => {});
+        const read = () => pageBridge.resolveAndReadFile(notes(), { sessionId: "s" });
+        await editor.adoptLoadedContent((await read())!);
+        if (!editor.state.editing) await editor.enterEdit({ path: notes() }, { top: 0, left: 0 });
+        return {
+          type: (text) => editor.changeDraft(text),
+          shown: () => editor.getView().draft,
+          follow: () => void read().then((file) => editor.adoptLoadedContent(file!)),
+          close,
+        };
+      };
+    },
+    stored: () => readFileSync(notes(), "utf8"),
+    write: (text) => writeFileSync(notes(), text),
+  },
+  {
+    name: "the scratch pad",
+    isLong: true,
+    isAlwaysSaved: true,
+    async load() {
+      const [{ openPadText }, markdown] = await Promise.all([
+        import("../files/scratch-pad/pad-text.ts"),
+        pageBridge.loadScratchPad(),
+      ]);
+      const text = openPadText(markdown, Date.now());
+      return async () => ({
+        type: (typed) => text.type({ markdown: typed }),
+        shown: () => text.value.markdown,
+        follow: () => void text.reload(),
+        close: text.subscribe(() => {}),
+      });
+    },
+    stored: () => readFileSync(getScratchPadPath(), "utf8"),
+    write: (text) => writeFileSync(getScratchPadPath(), text),
+  },
 ];
 
 /** A page with the list of tasks, and the form for one of them or for a new one. */
@@ -160,7 +214,14 @@ function writeServer(token: string): void {
 async function pass(ms: number): Promise<void> {
   for (let passed = 0; passed < ms; passed += 100) {
     await vi.advanceTimersByTimeAsync(100);
+    await settle();
+  }
+}
+
+async function settle(): Promise<void> {
+  for (let quiet = 0; quiet < 3; quiet++) {
     await new Promise(setImmediate);
+    if (asked > 0) quiet = 0;
   }
 }
 
@@ -178,15 +239,26 @@ async function openPage<Open>(load: () => Promise<Open>): Promise<Page<Open>> {
   vi.resetModules();
   const events = new EventTarget();
   vi.stubGlobal("addEventListener", events.addEventListener.bind(events));
+  const own: string[] = [];
+  vi.stubGlobal("navigator", {
+    locks: {
+      request: (name: string) => own.push(name) && locks.add(name),
+      query: async () => ({ held: [...locks].map((name) => ({ name })) }),
+    },
+  });
   const open = await load();
+  const crash = () => {
+    vi.clearAllTimers();
+    for (const name of own) locks.delete(name);
+  };
   return {
     open,
     async leave() {
       events.dispatchEvent(new Event("beforeunload"));
-      await new Promise(setImmediate);
-      vi.clearAllTimers();
+      await settle();
+      crash();
     },
-    crash: () => vi.clearAllTimers(),
+    crash,
   };
 }
 
@@ -198,13 +270,30 @@ beforeEach(() => {
   storage = new Map();
   isFull = false;
   news = new Set();
+  locks = new Set();
   const mcpServers = { hold: async () => {} } as Partial<CoreServices["mcpServers"]> as CoreServices["mcpServers"];
-  const context = createTestContext(host, { agents: core.world, automations: core.automations, mcpServers });
-  for (const family of [systemPromptHandlers, agentWorkspaceHandlers, agentCapabilityHandlers, automationHandlers])
+  const guard = { isAllowed: () => true, allowedBases: () => [], roots: () => [], sessionFolder: () => undefined };
+  const context = createTestContext(host, {
+    agents: core.world,
+    automations: core.automations,
+    mcpServers,
+    guard: guard as Partial<CoreServices["guard"]> as CoreServices["guard"],
+  });
+  for (const family of [
+    systemPromptHandlers,
+    agentWorkspaceHandlers,
+    agentCapabilityHandlers,
+    automationHandlers,
+    fileHandlers,
+    scratchPadHandlers,
+  ])
     registerHandlers(host.channel, family(context));
   mkdirSync(dirname(inWorkspace("AGENTS.md")), { recursive: true });
   writeFileSync(inWorkspace("AGENTS.md"), "旧");
   createSystemPrompt({ name: "提示词", content: "旧" });
+  mkdirSync(dirname(notes()), { recursive: true });
+  writeFileSync(notes(), "旧");
+  writeFileSync(getScratchPadPath(), "旧");
   writeServer("旧");
   core.create({ prompt: "旧" });
 
@@ -222,7 +311,8 @@ beforeEach(() => {
       driven: true,
       async invoke(channel, args) {
         if (isFull && changes.test(channel)) throw new Error("磁盘已满");
-        const answer = await host.call(channel, ...args);
+        asked++;
+        const answer = await host.call(channel, ...args).finally(() => asked--);
         await hold;
         for (const tell of news) tell();
         return answer;
@@ -281,6 +371,7 @@ const ROADS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = {
   },
   async "at the next start after a crash"(form, page) {
     (await page.open()).type("我的");
+    if (form.isLong) await pass(1000);
     page.crash();
     const open = await (await openPage(form.load)).open();
     if (form.isSecret) open.type("我的");
@@ -346,6 +437,7 @@ const MEETINGS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = 
   },
   async [AFTER_CRASH](form, page) {
     (await page.open()).type("我的");
+    if (form.isLong) await pass(1000);
     page.crash();
     form.write(theirs);
     return (await openPage(form.load)).open();
@@ -353,6 +445,7 @@ const MEETINGS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = 
   async "in another window at the same time"(form, page) {
     const open = await page.open();
     const other = await (await openPage(form.load)).open();
+    await pass(100);
     open.type("我的");
     other.type(theirs);
     other.close();
@@ -363,7 +456,7 @@ const MEETINGS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = 
 test.each(
   tryAll.flatMap(([name, form]) =>
     Object.entries(MEETINGS)
-      .filter(([when]) => !form.isSecret || when !== AFTER_CRASH)
+      .filter(([when]) => when !== AFTER_CRASH || !(form.isSecret || form.isAlwaysSaved))
       .flatMap(([when, meet]) =>
         (["action", "cancel"] as const).map((answer) => [name, when, answer, form, meet] as const),
       ),

@@ -3,7 +3,7 @@
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { mergeWhole } from "../rules/draft-meeting.ts";
 import { withdrawQuestion } from "../ui/ask-which-version.ts";
-import { findKept, keepTyped, type Secrets, type Typed } from "./kept-typed.ts";
+import { findKept, isLeftBehind, keepTyped, type Secrets, type Typed } from "./kept-typed.ts";
 import { saveTyped, type TypedSave } from "./save-typed.ts";
 
 const KEEP_LONG_EVERY_MS = 1000;
@@ -21,7 +21,11 @@ export interface AutoSaveState<Value> {
   readonly status: SaveStatus;
 }
 
-export interface SaveWay<Value> extends Pick<TypedSave<Value>, "write" | "load" | "isSame" | "merge"> {
+export interface SaveWay<Value> extends Pick<TypedSave<Value>, "read" | "typed" | "load" | "isSame" | "merge"> {
+  /** Identifies the form and its subject. */
+  place: string;
+  /** As in `TypedSave`. The last save is the one after which nobody can be asked any more. */
+  write(typed: Value, expected: Value | undefined, isLast: boolean): Promise<Value | boolean>;
   /** The name of what is being edited, as the person knows it. */
   name(typed: Value): string;
   pauseMs: number;
@@ -30,6 +34,8 @@ export interface SaveWay<Value> extends Pick<TypedSave<Value>, "write" | "load" 
   /** A long text isn't kept at each key, since that would slow down the typing. */
   isLong?: boolean;
   secrets?: Secrets<Value>;
+  /** Then what is kept is only restored by `restore`, since it may belong to a form in another window. */
+  isInSeveralWindows?: boolean;
   isComplete?(typed: Value): boolean;
   /** An incomplete value isn't saved, and by default it is dropped when the form closes. */
   keepsIncomplete?(typed: Value, read: Value | undefined): boolean;
@@ -57,6 +63,7 @@ export class AutoSave<Value> {
   #sent: Value | undefined;
   #isTyped = false;
   #isAsking = false;
+  #isLeft = false;
   #failures = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #keeping: ReturnType<typeof setTimeout> | undefined;
@@ -64,13 +71,10 @@ export class AutoSave<Value> {
   readonly #inTurn = oneAtATime();
   readonly #listeners = new Set<() => void>();
 
-  /**
-   * `place` identifies the form and its subject. `first` is what the form shows if nothing is left from an earlier
-   * opening. Without `read`, there is nothing stored yet.
-   */
-  static open<Value>(place: string, first: Typed<Value>, way: SaveWay<Value>): AutoSave<Value> {
-    const known = inUse.get(place) as AutoSave<Value> | undefined;
-    if (!known) return new AutoSave(place, first, way);
+  /** `read` and `typed` are only used if nothing is left from an earlier opening. */
+  static open<Value>(way: SaveWay<Value>): AutoSave<Value> {
+    const known = inUse.get(way.place) as AutoSave<Value> | undefined;
+    if (!known) return new AutoSave(way);
     known.#way = way;
     return known;
   }
@@ -81,17 +85,32 @@ export class AutoSave<Value> {
     keepTyped(place, undefined);
   }
 
-  private constructor(place: string, { read, typed }: Typed<Value>, way: SaveWay<Value>) {
+  private constructor(way: SaveWay<Value>) {
+    const { place, read, typed } = way;
     this.#place = place;
     this.#way = way;
-    const kept = findKept(place, typed);
-    this.#state = { value: kept ? kept.typed : typed, status: "idle" };
-    this.#read = kept ? kept.read : read;
-    if (!kept) return;
-    this.#sent = kept.sent;
+    this.#state = { value: typed, status: "idle" };
+    this.#read = read;
+    const kept = way.isInSeveralWindows ? undefined : findKept(place, typed);
+    if (kept) this.#goOn(kept);
+  }
+
+  /** Goes on with what a closed window couldn't save. Returns whether there are changes. */
+  async restore(): Promise<boolean> {
+    const kept = this.#isTyped ? undefined : findKept(this.#place, this.value);
+    if (kept && (await isLeftBehind(kept)) && !this.#isTyped) this.#goOn(kept);
+    return this.#isTyped;
+  }
+
+  #goOn({ read, typed, sent }: Typed<Value>): void {
+    const now = this.#read;
     this.#isTyped = true;
+    this.#read = read;
+    this.#sent = sent;
     this.#noteUse();
-    if (read !== undefined) this.follow(read);
+    this.#show({ value: typed });
+    if (now !== undefined) this.follow(now);
+    if (this.#listeners.size > 0) this.#saveAfter(this.#way.pauseMs);
   }
 
   get value(): Value {
@@ -101,6 +120,10 @@ export class AutoSave<Value> {
   /** Whether the value may differ from the stored one. */
   get isTyped(): boolean {
     return this.#isTyped;
+  }
+
+  get isFailing(): boolean {
+    return this.#failures > 0;
   }
 
   readonly getState = (): AutoSaveState<Value> => this.#state;
@@ -116,7 +139,7 @@ export class AutoSave<Value> {
       // Another failure has to be reported, since the status isn't visible any more.
       this.#failures = 0;
       if (this.#isWorthKeeping()) void this.save();
-      else this.forget();
+      else if (this.#isTyped) this.forget();
       this.#noteUse();
     };
   };
@@ -154,9 +177,18 @@ export class AutoSave<Value> {
   /** For a page that is being closed. Doesn't wait for an earlier save, whose answer might never arrive. */
   saveAtOnce(): void {
     if (!this.#isTyped) return;
-    this.#stopTimer();
+    // The page may stay open after all.
+    this.#saveAfter(this.#way.pauseMs);
     this.#keep();
-    void this.#saveNow();
+    void this.#saveNow(true);
+  }
+
+  /** Saves a last time. What can't be saved is kept for the next opening. */
+  leave(): void {
+    this.saveAtOnce();
+    this.#isLeft = true;
+    this.#stopTimer();
+    this.#noteUse();
   }
 
   /** Called with the stored value, after somebody else may have changed it. */
@@ -175,7 +207,13 @@ export class AutoSave<Value> {
     this.#keep();
   }
 
-  async #saveNow(): Promise<SaveOutcome> {
+  /** Does the same after reading the stored value. */
+  async reload(): Promise<void> {
+    const now = await this.#way.load();
+    if (now !== undefined) this.follow(now);
+  }
+
+  async #saveNow(isLast = false): Promise<SaveOutcome> {
     const { value: typed } = this.#state;
     if (!this.#isTyped || !this.#isComplete(typed)) return "saved";
     const sentBefore = this.#sent;
@@ -188,6 +226,8 @@ export class AutoSave<Value> {
         name: this.#way.name(typed),
         read: this.#read,
         typed,
+        write: (value, expected) => this.#way.write(value, expected, isLast),
+        ...(isLast && { ask: () => {} }),
         merge: ({ read, now }) => this.#merge(read, now, sentBefore, typed),
         keepMine: (now) => this.#settle(now, "typed"),
         takeTheirs: (now) => this.#settle(now, "now"),
@@ -286,7 +326,7 @@ export class AutoSave<Value> {
   }
 
   #saveAfter(ms: number): void {
-    if (this.#timer && this.#way.savesWhileTyping) return;
+    if (this.#isLeft || (this.#timer && this.#way.savesWhileTyping)) return;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => void this.save(), ms);
   }
@@ -297,7 +337,7 @@ export class AutoSave<Value> {
   }
 
   #noteUse(): void {
-    if (this.#listeners.size > 0 || this.#isTyped) inUse.set(this.#place, this);
+    if (!this.#isLeft && (this.#listeners.size > 0 || this.#isTyped)) inUse.set(this.#place, this);
     else if (inUse.get(this.#place) === this) inUse.delete(this.#place);
     globalThis.addEventListener?.("beforeunload", saveAllAtOnce);
   }

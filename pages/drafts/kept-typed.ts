@@ -9,6 +9,18 @@ export interface Typed<Value> {
   typed: Value;
   /** What was last sent to be stored, if it isn't known whether it was. */
   sent?: Value;
+  /** The page that has kept it. */
+  page?: string;
+}
+
+/** The name of a lock that this page holds as long as it lives. */
+const PAGE = crypto.randomUUID();
+void globalThis.navigator?.locks?.request(PAGE, () => new Promise(() => {}));
+
+/** Whether the page that has kept this is gone, or has left it. */
+export async function isLeftBehind({ page }: Typed<unknown>): Promise<boolean> {
+  const { held = [] } = page === PAGE ? {} : ((await globalThis.navigator?.locks?.query()) ?? {});
+  return !held.some(({ name }) => name === page);
 }
 
 /** The members that may contain keys or passwords. They are only kept until the page is closed. */
@@ -16,7 +28,8 @@ export type Secrets<Value> = readonly (keyof Value)[] | "all";
 
 /** `next` is undefined if nothing is left to be saved. */
 export function keepTyped<Value>(place: string, next: Typed<Value> | undefined, secrets: Secrets<Value> = []): void {
-  if (next) keepDraft(place, next, withoutSecrets(next, secrets));
+  const kept = next && { ...next, page: PAGE };
+  if (kept) keepDraft(place, kept, withoutSecrets(kept, secrets));
   else forgetKeptDraft(place);
 }
 
@@ -37,7 +50,7 @@ export function findKept<Value>(place: string, stored: Value): Typed<Value> | un
   if (!kept) return undefined;
   const whole = (value: unknown) => (isRecord(value) && isRecord(stored) ? { ...stored, ...value } : value) as Value;
   const [typed, read, sent] = [whole(kept.typed), whole(kept.read), whole(kept.sent)];
-  return isAlike(typed, stored) && !isSameData(typed, read) ? { read, typed, sent } : undefined;
+  return isAlike(typed, stored) && !isSameData(typed, read) ? { read, typed, sent, page: kept.page } : undefined;
 }
 
 /** Whether both have the same structure. A draft from an earlier version of the program may have other fields. */

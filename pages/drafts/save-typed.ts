@@ -24,6 +24,7 @@ export interface TypedSave<Value> {
   /** Called if the person wants to keep the typed text. It replaces `stored`. */
   keepMine(stored: Value | undefined): void;
   takeTheirs(stored: Value | undefined): void;
+  ask?: typeof askWhichVersion;
 }
 
 /**
@@ -44,7 +45,8 @@ export async function saveTyped<Value>(save: TypedSave<Value>): Promise<Value | 
     if (written === false) throw new Error("这里的内容正在变化，请稍后再保存");
     return written === true ? merged : written;
   }
-  askWhichVersion({
+  const { ask = askWhichVersion } = save;
+  ask({
     id,
     name,
     isGone: stored === undefined,

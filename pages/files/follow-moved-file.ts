@@ -4,7 +4,7 @@ import { isSameOrInside } from "../rules/paths.ts";
 import { setMapKey } from "../state/collections.ts";
 import { type PreviewTarget, previewTargetAtom } from "../state/files.ts";
 import { sessionPathAtom } from "../state/sessions.ts";
-import { getPreviewEditorState, storePreviewEditorState } from "./preview-editors.ts";
+import { dropEditor, getEditor, storeEditor } from "./preview-editors.ts";
 import { resolvePreviewCacheKey, resolvePreviewFilePath } from "./preview-paths.ts";
 
 /** The path may also be that of a folder. Save unsaved text before calling this. */
@@ -21,10 +21,10 @@ export function followMovedFile(store: Store, left: string, newPath: string): vo
 }
 
 function moveEditor(sessionId: string, from: PreviewTarget, to: PreviewTarget): void {
-  const key = resolvePreviewCacheKey(from);
-  const state = getPreviewEditorState(sessionId, key);
-  if (!state?.editing || !state.file) return;
-  const file = { ...state.file, path: to.filePath };
-  storePreviewEditorState(sessionId, resolvePreviewCacheKey(to), { ...state, file });
-  storePreviewEditorState(sessionId, key, { ...state, editing: false });
+  const editor = getEditor(sessionId, resolvePreviewCacheKey(from));
+  if (!editor?.state.editing) return;
+  const key = resolvePreviewCacheKey(to);
+  editor.moveTo(to.filePath, key);
+  storeEditor(sessionId, key, editor);
+  dropEditor(sessionId, resolvePreviewCacheKey(from));
 }

@@ -5,14 +5,6 @@ import {
   type PreviewContentKey,
   setCachedPreviewContent,
 } from "./preview-contents.ts";
-import {
-  createPreviewEditorState,
-  getPreviewEditorState,
-  getSessionPreviewEpoch,
-  purgeSessionPreviewCaches,
-  runSerializedPreviewSave,
-  storePreviewEditorState,
-} from "./preview-editors.ts";
 import { resolvePreviewCacheKey, shownPath } from "./preview-paths.ts";
 import { buildResultExcerpt } from "./result-excerpt.ts";
 
@@ -49,34 +41,6 @@ it("doesn't use a URL that may have expired", () => {
   vi.advanceTimersByTime(50 * 60_000 + 1);
   expect(getCachedPreviewContent(key("a.pdf"))).toBeUndefined();
   expect(getCachedPreviewContent(key("a.md"))).toBe(entry);
-});
-
-it("returns copies of the editor state, and deletes it together with its session", () => {
-  const state = { ...createPreviewEditorState("draft"), sourceSelection: { start: 1, end: 2 } };
-  storePreviewEditorState("s", "a", state);
-  state.sourceSelection.end = 9;
-  getPreviewEditorState("s", "a")!.draft = "other";
-  expect(getPreviewEditorState("s", "a")).toMatchObject({ draft: "draft", sourceSelection: { end: 2 } });
-
-  const epoch = getSessionPreviewEpoch("s");
-  purgeSessionPreviewCaches("s");
-  expect(getPreviewEditorState("s", "a")).toBeUndefined();
-  expect(getSessionPreviewEpoch("s")).not.toBe(epoch);
-});
-
-it("saves the changes of a file one after another, even after a failure", async () => {
-  const done: string[] = [];
-  const save = (name: string, wait: number) => async () => {
-    await new Promise((resolve) => setTimeout(resolve, wait));
-    done.push(name);
-    if (name === "first") throw new Error("full");
-    return name;
-  };
-  const first = runSerializedPreviewSave("s", "a", save("first", 20));
-  const second = runSerializedPreviewSave("s", "a", save("second", 0));
-  await expect(first).rejects.toThrow("full");
-  expect(await second).toBe("second");
-  expect(done).toEqual(["first", "second"]);
 });
 
 it.each([

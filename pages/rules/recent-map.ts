@@ -24,9 +24,15 @@ export class RecentMap<Value extends object> {
     if (this.#entries.size > this.#limit) this.#entries.delete(this.#entries.keys().next().value!);
   }
 
-  /** Removes all entries whose keys begin with these parts. */
-  drop(...parts: unknown[]): void {
+  delete(...key: unknown[]): void {
+    this.#entries.delete(JSON.stringify(key));
+  }
+
+  /** Removes all entries whose keys begin with these parts, and returns them. */
+  drop(...parts: unknown[]): Value[] {
     const start = `${JSON.stringify(parts).slice(0, -1)},`;
-    for (const name of this.#entries.keys()) if (name.startsWith(start)) this.#entries.delete(name);
+    const dropped = [...this.#entries].filter(([name]) => name.startsWith(start));
+    for (const [name] of dropped) this.#entries.delete(name);
+    return dropped.map(([, value]) => value);
   }
 }

@@ -5,7 +5,7 @@ import type { ScratchPadPatch } from "@velmora/shared/channels/scratch-pad.ts";
 /** A text that is split so that every second piece is a picture's data address. */
 export type Pieces = readonly string[];
 
-export interface StoredPad {
+interface StoredPad {
   length: number;
   /** The position of each picture in the stored text. */
   pictures: ReadonlyMap<string, number>;
@@ -23,8 +23,8 @@ export function describeStored(pieces: Pieces): StoredPad {
   return { length, pictures };
 }
 
-export function toPatch(pieces: Pieces, stored: StoredPad | null): ScratchPadPatch | string {
-  if (!stored?.pictures.size) return joinPieces(pieces);
+export function toPatch(pieces: Pieces, stored: StoredPad): ScratchPadPatch | string {
+  if (!stored.pictures.size) return joinPieces(pieces);
   return {
     baseLength: stored.length,
     pieces: pieces.map((piece, index) => {

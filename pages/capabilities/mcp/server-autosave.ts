@@ -13,30 +13,29 @@ export function openServerAutosave(
   onSwitched: () => void,
 ): AutoSave<StoredMcpEntry> {
   let { enabled } = entry;
-  return AutoSave.open(
-    `mcp-server:${workspaceSlug}/${name}`,
-    { read: entry, typed: entry },
-    {
-      name: () => name,
-      pauseMs: DELAY_MS,
-      secrets: "all",
-      isSame: isSameMcpEntry,
-      merge: mergeMcpEntry,
-      isComplete: ({ type, command, url }) => Boolean(type === "stdio" ? command : url),
-      async write(typed, expected) {
-        let isWritten = false;
-        await changeMcpServerAtOnce(workspaceSlug, name, (now) => {
-          isWritten = !expected || (now !== undefined && isSameMcpEntry(now, expected));
-          return isWritten ? typed : now;
-        });
-        return isWritten;
-      },
-      load: () => readMcpServerAtOnce(workspaceSlug, name),
-      onStored(stored) {
-        if (stored.enabled !== enabled) onSwitched();
-        enabled = stored.enabled;
-      },
-      onFailure: (error) => showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", ""),
+  return AutoSave.open({
+    place: `mcp-server:${workspaceSlug}/${name}`,
+    read: entry,
+    typed: entry,
+    name: () => name,
+    pauseMs: DELAY_MS,
+    secrets: "all",
+    isSame: isSameMcpEntry,
+    merge: mergeMcpEntry,
+    isComplete: ({ type, command, url }) => Boolean(type === "stdio" ? command : url),
+    async write(typed, expected) {
+      let isWritten = false;
+      await changeMcpServerAtOnce(workspaceSlug, name, (now) => {
+        isWritten = !expected || (now !== undefined && isSameMcpEntry(now, expected));
+        return isWritten ? typed : now;
+      });
+      return isWritten;
     },
-  );
+    load: () => readMcpServerAtOnce(workspaceSlug, name),
+    onStored(stored) {
+      if (stored.enabled !== enabled) onSwitched();
+      enabled = stored.enabled;
+    },
+    onFailure: (error) => showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", ""),
+  });
 }

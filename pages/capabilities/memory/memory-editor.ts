@@ -45,26 +45,24 @@ export function createMemoryEditor(slug: string): MemoryEditor {
   let lastRead = 0;
   let isSavingShown = false;
 
-  const text: AutoSave<OpenMemoryFile> = AutoSave.open(
-    `memory:${slug}`,
-    { typed: { ...INSTRUCTION_FILE, isText: true, text: "" } },
-    {
-      name: ({ relativePath }) => relativePath,
-      pauseMs: AUTOSAVE_MS,
-      isSame: isSameData,
-      write: (typed, expected) => writeMemoryFile(slug, typed, typed.text, expected?.text),
-      async load() {
-        const now = await readMemoryText(slug, text.value);
-        return now === undefined ? undefined : { ...text.value, text: now };
-      },
-      onStored: () => void readOverview().then(set, (error) => console.error("[项目记忆] 刷新失败:", error)),
-      onGone: () => void read(INSTRUCTION_FILE),
-      onFailure(error) {
-        console.error("[项目记忆] 保存失败:", error);
-        toast.error(getIpcErrorMessage(error, "自动保存失败"), { id: "memory-not-saved" });
-      },
+  const text: AutoSave<OpenMemoryFile> = AutoSave.open({
+    place: `memory:${slug}`,
+    typed: { ...INSTRUCTION_FILE, isText: true, text: "" },
+    name: ({ relativePath }) => relativePath,
+    pauseMs: AUTOSAVE_MS,
+    isSame: isSameData,
+    write: (typed, expected) => writeMemoryFile(slug, typed, typed.text, expected?.text),
+    async load() {
+      const now = await readMemoryText(slug, text.value);
+      return now === undefined ? undefined : { ...text.value, text: now };
     },
-  );
+    onStored: () => void readOverview().then(set, (error) => console.error("[项目记忆] 刷新失败:", error)),
+    onGone: () => void read(INSTRUCTION_FILE),
+    onFailure(error) {
+      console.error("[项目记忆] 保存失败:", error);
+      toast.error(getIpcErrorMessage(error, "自动保存失败"), { id: "memory-not-saved" });
+    },
+  });
   let state: MemoryState = { tree: [], file: text.value, loading: true, reading: false, saving: false };
 
   function set(changes: Partial<MemoryState>): void {

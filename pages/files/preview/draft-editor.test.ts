@@ -1,10 +1,12 @@
 import type { TextToSave } from "@velmora/shared/types/files.ts";
+import { toast } from "sonner";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { keepDraft } from "../../state/kept-drafts.ts";
 import { purgeSessionPreviewCaches } from "../preview-editors.ts";
 import { getUnsavedText } from "../unsaved-drafts.ts";
-import { DraftEditor } from "./draft-editor.ts";
+import { openDraftEditor } from "./draft-editor.ts";
 import { toEditorText, toFileText } from "./text-shape.ts";
+
+vi.mock("sonner", () => ({ toast: { warning: vi.fn(), dismiss: vi.fn() } }));
 
 const PATH = "/project/a.md";
 /** By default, the content is also used as the stamp. */
@@ -17,6 +19,7 @@ let page: EventTarget;
 
 beforeEach(() => {
   vi.useFakeTimers();
+  vi.clearAllMocks();
   [disk, writes, isFull, isGone, page] = [{ content: "旧" }, [], false, false, new EventTarget()];
   kept = new Map();
   const found = () => ({ resolvedPath: PATH, stamp: disk.content, ...disk });
@@ -37,20 +40,26 @@ beforeEach(() => {
     filterMissingFilePaths: async (paths: string[]) => (isGone ? paths : []),
     writeTextFile: (_path: string, content: string, _access: unknown, mayCreate?: boolean, stamp?: string) =>
       new Promise((resolve) => setTimeout(() => resolve(write({ content, mayCreate, stamp })), 10)),
-    writeTextFileSync: write,
   });
 });
-afterEach(() => {
+afterEach(async () => {
   purgeSessionPreviewCaches("s");
+  await wait(100);
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
 function mount() {
-  const [onFileChanged, onUnseenFailure, onConflict] = [vi.fn(), vi.fn(), vi.fn()];
-  const editor = new DraftEditor({ sessionId: "s", cacheKey: PATH, onFileChanged, onUnseenFailure, onConflict });
+  const [onFileChanged, onUnseenFailure] = [vi.fn(), vi.fn()];
+  const editor = openDraftEditor("s", PATH, { onFileChanged, onUnseenFailure });
   const enter = () => editor.enterEdit({ path: PATH, stamp: "旧" }, { top: 0, left: 0 });
-  return { editor, enter, onFileChanged, onUnseenFailure, onConflict, unmount: editor.subscribe(() => {}) };
+  return { editor, enter, onFileChanged, onUnseenFailure, unmount: editor.subscribe(() => {}) };
+}
+
+/** Answers the question of which text to keep. */
+function answer(choice: "action" | "cancel"): void {
+  const question = vi.mocked(toast.warning).mock.lastCall![1] as unknown as Record<string, { onClick(): void }>;
+  question[choice]!.onClick();
 }
 
 const loaded = (content: string) => ({ resolvedPath: PATH, content, stamp: content });
@@ -98,11 +107,11 @@ it("never overwrites a newer file with an old draft", async () => {
   await first.enter();
   first.editor.changeDraft("我的");
   first.unmount();
-  const { editor, enter } = mount();
+  const { editor, enter, onFileChanged } = mount();
   await wait(100);
-  expect(first.onFileChanged.mock.calls).toEqual([[undefined]]);
+  expect(onFileChanged.mock.calls).toEqual([[loaded("我的")]]);
   disk = { content: "改过的" };
-  editor.adoptLoadedContent(loaded(disk.content));
+  await editor.adoptLoadedContent(loaded(disk.content));
   expect(editor.getView()).toMatchObject({ editing: true, draft: "改过的" });
 
   editor.exitEdit();
@@ -114,17 +123,17 @@ it("never overwrites a newer file with an old draft", async () => {
 });
 
 it.each([
-  ["keepMine", "我的", ["我的"]],
-  ["takeTheirs", "别人的", []],
+  ["action", "我的", ["我的"]],
+  ["cancel", "别人的", []],
 ] as const)("asks before it overwrites the changes of another program: %s", async (way, draft, written) => {
-  const { editor, enter, onConflict } = mount();
+  const { editor, enter } = mount();
   await enter();
   disk = { content: "别人的" };
   editor.changeDraft("我的");
   await wait(1600);
   expect([writes, await outcomeOf(editor.saveNow())]).toEqual([[], "asked"]);
-  onConflict.mock.lastCall![0][way]();
-  editor.adoptLoadedContent(loaded("别人的"));
+  answer(way);
+  await editor.adoptLoadedContent(loaded("别人的"));
   await wait(100);
   expect([writes, editor.getView().draft, editor.hasChanges]).toEqual([written, draft, false]);
 });
@@ -144,9 +153,10 @@ it.each([
   purgeSessionPreviewCaches("s");
   unmount();
   const next = mount();
+  await next.editor.adoptLoadedContent(loaded("别人的"));
   expect(next.editor.getView()).toMatchObject({ editing: true, draft: "我的" });
   await wait(1600);
-  next.onConflict.mock.lastCall![0].keepMine();
+  answer("action");
   await wait(100);
   expect([writes, kept.size]).toEqual([["我的"], 0]);
 });
@@ -159,37 +169,39 @@ it.each([
   await reader.enter();
   reader.editor.exitEdit();
   disk = { content: "别人的" };
-  keepDraft(PATH, { draft: "我的", file: { path: PATH, raw: "旧", stamp: "旧" } });
+  kept.set(`velmora-draft:file:s:${PATH}`, JSON.stringify({ read: "旧", typed: "我的", page: "closed" }));
   await goOn(reader);
   await wait(1600);
   expect(reader.editor.getView()).toMatchObject({ editing: true, draft: "我的" });
-  reader.onConflict.mock.lastCall![0].keepMine();
+  answer("action");
   await wait(100);
   expect([writes, kept.size]).toEqual([["我的"], 0]);
 });
 
 it("asks nothing if another program has saved the file with the same text", async () => {
-  const { editor, enter, onConflict } = mount();
+  const { editor, enter } = mount();
   await enter();
   disk = { content: "旧", stamp: "later" };
   editor.changeDraft("我的");
   await wait(1600);
-  expect([writes, onConflict.mock.calls]).toEqual([["我的"], []]);
+  expect([writes, vi.mocked(toast.warning).mock.calls]).toEqual([["我的"], []]);
 });
 
 it("asks before it restores a file that another program has deleted, unless the page closes", async () => {
-  const { editor, enter, onConflict } = mount();
+  const { editor, enter } = mount();
   await enter();
   isGone = true;
   editor.changeDraft("我的");
   await wait(1600);
-  expect([writes, await outcomeOf(editor.saveNow()), onConflict.mock.lastCall![1]]).toEqual([[], "asked", true]);
-  onConflict.mock.lastCall![0].keepMine();
+  expect([writes, await outcomeOf(editor.saveNow())]).toEqual([[], "asked"]);
+  expect(vi.mocked(toast.warning).mock.lastCall![0]).toContain("被移走或删除了");
+  answer("action");
   await wait(100);
   expect([writes, editor.hasChanges]).toEqual([["我的"], false]);
   isGone = true;
   editor.changeDraft("更多");
   page.dispatchEvent(new Event("beforeunload"));
+  await wait(100);
   expect(writes).toEqual(["我的", "更多"]);
 });
 
@@ -199,7 +211,7 @@ it("keeps a text that couldn't be saved, even if the file has changed, and saves
   isFull = true;
   editor.changeDraft("新");
   await wait(1600);
-  editor.adoptLoadedContent(loaded("别人的"));
+  await editor.adoptLoadedContent(loaded("别人的"));
   expect(editor.getView()).toMatchObject({ saveStatus: "error", draft: "新" });
   editor.exitEdit();
   await wait(100);
@@ -207,13 +219,14 @@ it("keeps a text that couldn't be saved, even if the file has changed, and saves
   await enter();
   isFull = false;
   page.dispatchEvent(new Event("beforeunload"));
+  await wait(100);
   expect(writes).toEqual(["新"]);
 });
 
 it("doesn't use another file with the same name, nor one that isn't UTF-8 any more", async () => {
   const { editor, enter } = mount();
   await enter();
-  editor.adoptLoadedContent({ ...loaded("别的文件"), resolvedPath: "/project/docs/a.md" });
+  await editor.adoptLoadedContent({ ...loaded("别的文件"), resolvedPath: "/project/docs/a.md" });
   expect(editor.getView().draft).toBe("旧");
   editor.exitEdit();
   disk = { content: "旧", isNotUtf8: true };

@@ -1,25 +1,28 @@
-// Edits one file in a preview: manages its draft, and when it is saved. The state is in a shared store, so that the
-// next preview of the file can use it, even while the last save of this one is still running.
+// Edits one file in a preview. The next preview of the file uses the same editor, with its text and its places.
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
-import { meetStored } from "../../rules/draft-meeting.ts";
-import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
-import {
-  createPreviewEditorState,
-  type EditedFile,
-  getPreviewEditorState,
-  getSessionPreviewEpoch,
-  type PreviewEditorState,
-  runSerializedPreviewSave,
-  type ScrollOffsets,
-  storePreviewEditorState,
-} from "../preview-editors.ts";
-import { markUnsaved, type SaveOutcome } from "../unsaved-drafts.ts";
+import { AutoSave, type SaveOutcome } from "../../drafts/auto-save.ts";
+import { baseName } from "../../rules/paths.ts";
+import { getEditor, type ScrollOffsets, storeEditor } from "../preview-editors.ts";
+import { markUnsaved } from "../unsaved-drafts.ts";
 import { toEditorText, toFileText } from "./text-shape.ts";
 
 const AUTOSAVE_MS = 1500;
 const SAVED_SHOWN_MS = 1500;
 
-export interface EditorView extends Pick<PreviewEditorState, "editing" | "sourceMode" | "draft"> {
+/** What a preview remembers while the file isn't shown. */
+interface EditorPlaces {
+  editing: boolean;
+  /** Whether Markdown is edited as plain text. */
+  sourceMode: boolean;
+  richScroll: ScrollOffsets;
+  sourceScroll: ScrollOffsets;
+  /** In the format of the rich editor. */
+  richSelection: object | null;
+  sourceSelection: { start: number; end: number } | null;
+}
+
+export interface EditorView extends Pick<EditorPlaces, "editing" | "sourceMode"> {
+  draft: string;
   saveStatus: "idle" | "saving" | "saved" | "error";
   /** Whether a save that the person has requested is running. */
   saving: boolean;
@@ -27,101 +30,128 @@ export interface EditorView extends Pick<PreviewEditorState, "editing" | "source
   isLeaving: boolean;
 }
 
-interface DraftEditorOptions {
-  sessionId: string;
-  cacheKey: string;
+/** The file as it was last read or written. */
+interface KnownFile {
+  /** The text with its byte-order mark and its original line endings. */
+  raw: string;
+  text: string;
+  stamp: string;
+}
+
+interface PreviewHooks {
   /** Called after the file has changed, so that previews load it again. `file` is its new content, if that is known. */
   onFileChanged(file?: ResolvedTextFile): void;
   /** Called if a save has failed while the editor isn't shown. */
   onUnseenFailure(): void;
-  /**
-   * Called if another program has changed or deleted the file. Nothing is saved until the person has chosen a version.
-   */
-  onConflict(ways: Record<"keepMine" | "takeTheirs", () => void>, isGone: boolean): void;
+}
+
+const placeOf = (sessionId: string, cacheKey: string) => `file:${sessionId}:${cacheKey}`;
+
+const TOP: ScrollOffsets = { top: 0, left: 0 };
+
+export function openDraftEditor(sessionId: string, cacheKey: string, hooks: PreviewHooks): DraftEditor {
+  const editor = (getEditor(sessionId, cacheKey) as DraftEditor | undefined) ?? new DraftEditor(sessionId, cacheKey);
+  editor.hooks = hooks;
+  storeEditor(sessionId, cacheKey, editor);
+  return editor;
 }
 
 export class DraftEditor {
-  readonly #options: DraftEditorOptions;
-  readonly #epoch: number;
+  readonly sessionId: string;
+  hooks!: PreviewHooks;
+  readonly #text: AutoSave<string>;
   readonly #listeners = new Set<() => void>();
-  /** A copy that is used after the state was deleted from the shared store. */
-  #ownState = createPreviewEditorState();
-  #view: EditorView;
-  #autosave?: ReturnType<typeof setTimeout>;
-  #savedShown?: ReturnType<typeof setTimeout>;
+  #path = "";
+  #file: KnownFile | undefined;
+  #saving = false;
+  #view: EditorView | undefined;
+  state: EditorPlaces = {
+    editing: false,
+    sourceMode: false,
+    richScroll: TOP,
+    sourceScroll: TOP,
+    richSelection: null,
+    sourceSelection: null,
+  };
 
-  constructor(options: DraftEditorOptions) {
-    this.#options = options;
-    this.#epoch = getSessionPreviewEpoch(options.sessionId);
-    this.#restoreKept();
-    const { editing, sourceMode, draft } = this.state;
-    this.#view = { editing, sourceMode, draft, saveStatus: "idle", saving: false, isLeaving: false };
+  constructor(sessionId: string, cacheKey: string) {
+    this.sessionId = sessionId;
+    this.#text = AutoSave.open({
+      place: placeOf(sessionId, cacheKey),
+      typed: "",
+      name: () => baseName(this.#path),
+      pauseMs: AUTOSAVE_MS,
+      justSavedMs: SAVED_SHOWN_MS,
+      isLong: true,
+      isInSeveralWindows: true,
+      write: (typed, expected, isLast) => this.#write(typed, expected, isLast),
+      load: () => this.#load(),
+      // The content is only passed on while the editor is shown. Otherwise the file could change again before it is
+      // opened.
+      onStored: () => this.hooks.onFileChanged(this.#listeners.size > 0 ? this.#known() : undefined),
+      onFailure: (error, isShown) => {
+        console.error("[DiffTabContent] Markdown save failed:", error);
+        if (!isShown || !this.state.editing) this.hooks.onUnseenFailure();
+      },
+    });
   }
 
-  get sessionId(): string {
-    return this.#options.sessionId;
-  }
+  readonly getView = (): EditorView => {
+    this.#view ??= this.#look();
+    return this.#view;
+  };
 
-  get state(): PreviewEditorState {
-    const { sessionId, cacheKey } = this.#options;
-    return (!this.#isForgotten && getPreviewEditorState(sessionId, cacheKey)) || this.#ownState;
-  }
-
-  readonly getView = (): EditorView => this.#view;
-
-  /** The editor is shown as long as it has a listener. When the last one is removed, unsaved text is saved. */
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
-    if (this.hasChanges) markUnsaved(this);
-    this.#scheduleAutosave();
+    const stop = this.#text.subscribe(this.#show);
     return () => {
       this.#listeners.delete(listener);
-      clearTimeout(this.#autosave);
-      if (this.state.editing) void this.#save();
+      if (this.#listeners.size === 0) stop();
     };
   };
 
+  get hasChanges(): boolean {
+    return this.#text.isTyped;
+  }
+
   /** Stores the cursor and scroll positions without rendering anything. */
-  remember(change: Partial<PreviewEditorState>): void {
-    this.#ownState = { ...this.state, ...change };
-    if (!this.#isForgotten) storePreviewEditorState(this.#options.sessionId, this.#options.cacheKey, this.#ownState);
+  remember(places: Partial<EditorPlaces>): void {
+    this.state = { ...this.state, ...places };
   }
 
   /** Starts editing. The file is read again first, because the shown text may be outdated. */
   async enterEdit(shown: { path: string; stamp?: string }, scroll: ScrollOffsets): Promise<void> {
-    if (!this.hasChanges && !this.#restoreKept()) {
+    this.#path = shown.path;
+    if (!(await this.#text.restore())) {
       const file = await pageBridge.resolveAndReadFile(shown.path, this.#access).catch(() => null);
       if (this.#listeners.size === 0 || this.state.editing) return;
-      if (file?.resolvedPath !== shown.path || file.isBinary || file.isNotUtf8) return this.#options.onFileChanged();
+      if (file?.resolvedPath !== shown.path || file.isBinary || file.isNotUtf8) return this.hooks.onFileChanged();
       this.#take(file);
-      if (file.stamp !== shown.stamp) this.#options.onFileChanged(file);
+      if (file.stamp !== shown.stamp) this.hooks.onFileChanged(file);
     }
     const places = { richScroll: scroll, sourceScroll: scroll };
     this.remember({ ...places, richSelection: null, sourceSelection: null, editing: true, sourceMode: false });
-    this.#show({ saveStatus: "idle" });
-    this.#scheduleAutosave();
+    this.#show();
   }
 
   changeDraft(draft: string): void {
-    this.remember({ draft });
+    this.#text.type(draft);
     markUnsaved(this);
-    this.#show();
-    this.#scheduleAutosave();
   }
 
   /** Uses the new content of the file, unless the draft has changes. */
   async adoptLoadedContent(loaded: ResolvedTextFile): Promise<void> {
+    const { editing } = this.state;
+    if (!editing) this.#path = loaded.resolvedPath;
     // The separate window of this file may have been closed with an unsaved draft.
-    if (this.#restoreKept()) {
-      this.#show();
-      return this.#scheduleAutosave();
+    if (!this.hasChanges && (await this.#text.restore())) {
+      this.remember({ editing: true });
+      markUnsaved(this);
+      return this.#show();
     }
-    const { editing, file: edited } = this.state;
-    if (!editing || this.hasChanges || loaded.resolvedPath !== edited?.path || loaded.stamp === edited.stamp) return;
-    const file = loaded.isCut ? await pageBridge.resolveAndReadFile(edited.path, this.#access) : loaded;
-    if (!file || this.hasChanges) return;
-    this.#take(file);
-    this.#show();
+    if (!editing || this.hasChanges || loaded.resolvedPath !== this.#path || loaded.stamp === this.#file?.stamp) return;
+    const file = loaded.isCut ? await pageBridge.resolveAndReadFile(this.#path, this.#access) : loaded;
+    if (file && !this.hasChanges) this.#take(file);
   }
 
   toggleSourceMode(): void {
@@ -134,171 +164,99 @@ export class DraftEditor {
   }
 
   exitEdit(): void {
-    clearTimeout(this.#autosave);
     this.remember({ editing: false, sourceMode: false });
-    this.#show({ saveStatus: "idle", isLeaving: this.hasChanges });
-    void this.#save().then(() => this.#show({ isLeaving: false }));
+    this.#show();
+    void this.#text.saveNow();
   }
 
   async saveNow(): Promise<SaveOutcome> {
-    clearTimeout(this.#autosave);
-    this.#show({ saving: true });
-    const outcome = await this.#save();
-    this.#show({ saving: false });
+    this.#saving = true;
+    this.#show();
+    const outcome = await this.#text.saveNow();
+    this.#saving = false;
+    this.#show();
     return outcome;
   }
 
-  get hasChanges(): boolean {
-    const { draft, lastSavedDraft } = this.state;
-    return draft !== lastSavedDraft && !this.#isForgotten;
-  }
-
   unsaved() {
-    const { draft, file } = this.state;
-    if (!file || !this.hasChanges) return undefined;
-    return { filePath: file.path, content: toFileText(draft, file.raw), stamp: file.stamp, draft };
+    if (!this.hasChanges) return undefined;
+    const { value } = this.#text;
+    return { filePath: this.#path, content: this.#file ? toFileText(value, this.#file.raw) : value };
   }
 
-  /**
-   * Saves synchronously, for a page that is being closed. If the file was changed elsewhere, the draft is kept instead,
-   * and the person is asked when they open the file again.
-   */
-  saveAtOnce(): void {
-    const text = this.unsaved();
-    if (!text) return;
-    const { filePath, content, stamp, draft } = text;
-    const saved = pageBridge.writeTextFileSync({ filePath, content, access: this.#access, mayCreate: true, stamp });
-    // The page may stay open after all, so the state has to be correct.
-    if (saved) this.#noteSaved(text, saved);
-    else keepDraft(this.#options.cacheKey, { draft, file: this.state.file } satisfies KeptDraft);
+  /** Called after the file was moved, with nothing unsaved. */
+  moveTo(path: string, cacheKey: string): void {
+    this.#path = path;
+    this.#text.moveTo(placeOf(this.sessionId, cacheKey));
+  }
+
+  /** Called when the session is archived or deleted. */
+  leave(): void {
+    this.#text.leave();
   }
 
   get #access() {
-    return { sessionId: this.#options.sessionId };
+    return { sessionId: this.sessionId };
   }
 
-  get #isForgotten(): boolean {
-    return this.#epoch !== getSessionPreviewEpoch(this.#options.sessionId);
+  #known(): ResolvedTextFile | undefined {
+    return this.#file && { resolvedPath: this.#path, content: this.#file.raw, stamp: this.#file.stamp };
   }
 
-  #take({ resolvedPath, content, stamp }: ResolvedTextFile): void {
-    const draft = toEditorText(content);
-    this.remember({ draft, lastSavedDraft: draft, file: { path: resolvedPath, raw: content, stamp } });
+  #take({ resolvedPath, content: raw, stamp }: ResolvedTextFile): void {
+    const text = toEditorText(raw);
+    this.#path = resolvedPath;
+    this.#file = { raw, text, stamp };
+    this.#text.follow(text);
   }
 
-  /** Continues with a draft that another page couldn't save. Returns whether there was one. */
-  #restoreKept(): boolean {
-    const kept = this.hasChanges ? null : readKeptDraft(this.#options.cacheKey);
-    if (!isKeptDraft(kept)) return false;
-    const { draft, file } = kept;
-    this.remember({ editing: true, draft, lastSavedDraft: toEditorText(file.raw), file });
-    return true;
+  async #write(typed: string, expected: string | undefined, isLast: boolean): Promise<boolean> {
+    const file = this.#file;
+    const isKnown = file !== undefined && file.text === expected;
+    if (expected !== undefined && !isKnown) return false;
+    const raw = toFileText(typed, file?.raw ?? "");
+    // The text of a deleted file can't be found again, so it is stored if nobody can be asked any more.
+    const mayCreate = expected === undefined || isLast;
+    const stamp = await pageBridge.writeTextFile(
+      this.#path,
+      raw,
+      this.#access,
+      mayCreate,
+      isKnown ? file.stamp : undefined,
+    );
+    if (stamp) this.#file = { raw, text: typed, stamp };
+    return stamp !== false;
   }
 
-  #show(change: Partial<EditorView> = {}): void {
-    const { editing, sourceMode, draft } = this.state;
-    this.#view = { ...this.#view, editing, sourceMode, draft, ...change };
-    for (const listener of this.#listeners) listener();
-  }
-
-  #scheduleAutosave(): void {
-    clearTimeout(this.#autosave);
-    if (this.state.editing) this.#autosave = setTimeout(() => void this.#save(), AUTOSAVE_MS);
-  }
-
-  /** Saves the draft after earlier saves have finished, in its state at that time. */
-  #save(mayCreate = false): Promise<SaveOutcome> {
-    return runSerializedPreviewSave(this.#options.sessionId, this.#options.cacheKey, async () => {
-      const text = this.unsaved();
-      if (!text) {
-        if (this.#view.saveStatus === "error") this.#show({ saveStatus: "idle" });
-        return "saved";
-      }
-      this.#show({ saveStatus: "saving" });
-      const outcome = await this.#write(text, mayCreate);
-      if (this.#isForgotten || outcome === "saved") return outcome;
-      this.#show({ saveStatus: "error" });
-      const isSeen = this.#listeners.size > 0 && this.state.editing;
-      if (outcome === "failed" && !isSeen) this.#options.onUnseenFailure();
-      return outcome;
-    });
-  }
-
-  async #write(text: UnsavedText, mayCreate: boolean): Promise<SaveOutcome> {
-    const { filePath, content, stamp } = text;
-    const saved = await pageBridge.writeTextFile(filePath, content, this.#access, mayCreate, stamp).catch((error) => {
-      console.error("[DiffTabContent] Markdown save failed:", error);
-      return false as const;
-    });
-    if (this.#isForgotten) return saved ? "saved" : "failed";
-    return saved ? this.#noteSaved(text, saved) : this.#meetStored(text, mayCreate);
-  }
-
-  /**
-   * Called if nothing was written, because writing failed or because the file has changed since the draft was started.
-   */
-  async #meetStored(text: UnsavedText, mayCreate: boolean): Promise<SaveOutcome> {
-    const { filePath, content, stamp } = text;
-    const found = await pageBridge.resolveAndReadFile(filePath, this.#access).catch(() => null);
-    const theirs = found?.resolvedPath === filePath ? found : undefined;
-    if (this.#isForgotten || theirs?.stamp === stamp) return "failed";
-    if (!theirs && !(await this.#isMissing(filePath))) return "failed";
-
-    const file = theirs && { path: filePath, raw: theirs.content, stamp: theirs.stamp };
-    const outcome = file && meetStored({ read: this.state.file?.raw, now: file.raw, typed: content });
-    if (outcome === "same") return this.#noteSaved(text, theirs!.stamp);
-    if (outcome === "write") {
-      this.remember({ file });
-      return this.#write({ ...text, stamp: file!.stamp }, mayCreate);
+  /** Undefined if the file was deleted. */
+  async #load(): Promise<string | undefined> {
+    const path = this.#path;
+    const found = await pageBridge.resolveAndReadFile(path, this.#access);
+    if (found?.resolvedPath === path) {
+      const text = toEditorText(found.content);
+      this.#file = { raw: found.content, text, stamp: found.stamp };
+      return text;
     }
-    const keepMine = async () => {
-      if (file) this.remember({ lastSavedDraft: toEditorText(file.raw), file });
-      if ((await this.#save(!file)) === "failed") this.#options.onUnseenFailure();
+    const missing = await pageBridge.filterMissingFilePaths([path], this.#access);
+    if (missing.length === 0) throw new Error(`Can't read ${path}`);
+    return undefined;
+  }
+
+  readonly #show = (): void => {
+    this.#view = undefined;
+    for (const listener of this.#listeners) listener();
+  };
+
+  #look(): EditorView {
+    const { editing, sourceMode } = this.state;
+    const { value, status } = this.#text.getState();
+    return {
+      editing,
+      sourceMode,
+      draft: value,
+      saveStatus: status === "saving" || status === "saved" || status === "error" ? status : "idle",
+      saving: this.#saving,
+      isLeaving: !editing && this.hasChanges,
     };
-    // The preview loads the stored text.
-    const takeTheirs = () => {
-      this.remember({ lastSavedDraft: this.state.draft });
-      this.#noteSettled();
-      this.#show({ saveStatus: "idle" });
-      this.#options.onFileChanged();
-    };
-    this.#options.onConflict({ keepMine, takeTheirs }, !file);
-    return "asked";
   }
-
-  async #isMissing(path: string): Promise<boolean> {
-    const missing = await pageBridge.filterMissingFilePaths([path], this.#access).catch(() => []);
-    return missing.length > 0;
-  }
-
-  #noteSettled(): void {
-    markUnsaved(this);
-    forgetKeptDraft(this.#options.cacheKey);
-  }
-
-  #noteSaved({ filePath, content, draft }: UnsavedText, stamp: string): "saved" {
-    this.remember({ lastSavedDraft: draft, file: { path: filePath, raw: content, stamp } });
-    this.#noteSettled();
-    // The content is only passed on while the editor is shown. Otherwise the file could change again before it is
-    // opened.
-    this.#options.onFileChanged(this.#listeners.size > 0 ? { resolvedPath: filePath, content, stamp } : undefined);
-    this.#show({ saveStatus: "saved" });
-    clearTimeout(this.#savedShown);
-    this.#savedShown = setTimeout(() => {
-      if (this.#view.saveStatus === "saved") this.#show({ saveStatus: "idle" });
-    }, SAVED_SHOWN_MS);
-    return "saved";
-  }
-}
-
-type UnsavedText = NonNullable<ReturnType<DraftEditor["unsaved"]>>;
-
-interface KeptDraft {
-  draft: string;
-  file?: EditedFile;
-}
-
-function isKeptDraft(value: unknown): value is Required<KeptDraft> {
-  const { draft, file } = (value ?? {}) as Partial<KeptDraft>;
-  return [draft, file?.path, file?.raw, file?.stamp].every((part) => typeof part === "string");
 }

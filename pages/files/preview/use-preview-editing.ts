@@ -3,9 +3,8 @@ import { useStore } from "jotai";
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { toast } from "sonner";
 import { baseName } from "../../rules/paths.ts";
-import { askWhichVersion } from "../../ui/ask-which-version.ts";
 import { resolvePreviewCacheKey } from "../preview-paths.ts";
-import { DraftEditor, type EditorView } from "./draft-editor.ts";
+import { type DraftEditor, type EditorView, openDraftEditor } from "./draft-editor.ts";
 import { type PreviewedFile, toTextEntry } from "./load-preview.ts";
 import { getPreviewKind } from "./preview-kind.ts";
 import { type PreviewContent, refreshPreviews } from "./use-preview-content.ts";
@@ -26,13 +25,9 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
   const store = useStore();
   const editor = useMemo(() => {
     if (!file.previewOnly || file.readOnly || !["markdown", "text"].includes(getPreviewKind(file.filePath))) return;
-    return new DraftEditor({
-      sessionId: file.sessionId,
-      cacheKey: resolvePreviewCacheKey(file),
+    return openDraftEditor(file.sessionId, resolvePreviewCacheKey(file), {
       onFileChanged: (text) => refreshPreviews(store, file, text && toTextEntry(text)),
       onUnseenFailure: () => toast.error(SAVE_FAILURE, { id: file.filePath, description: baseName(file.filePath) }),
-      onConflict: (ways, isGone) =>
-        askWhichVersion({ ...ways, isGone, id: file.filePath, name: baseName(file.filePath) }),
     });
   }, [store, file]);
   const view = useSyncExternalStore(editor?.subscribe ?? listenToNothing, () => editor?.getView());

@@ -9,7 +9,7 @@ import { createDocumentExtensions } from "../../rendering/editor/document-extens
 import { type SourceText, writeWithSource } from "../../rendering/editor/source-text.ts";
 import { editorHtmlToMarkdown, htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
 import { joinPieces, PASTED_PICTURE, type Pieces } from "../../rules/scratch-pad-patch.ts";
-import type { ScratchPadEdit } from "../../state/scratch-pad.ts";
+import type { PadEdit } from "./pad-text.ts";
 
 export function createPadExtensions(): AnyExtension[] {
   const codeBlock = CodeBlockLowlight.extend({ parseHTML: () => [CODE_BLOCK_RULE] });
@@ -21,7 +21,7 @@ export function createPadExtensions(): AnyExtension[] {
   ];
 }
 
-export function toEdit(doc: Node, source?: SourceText): ScratchPadEdit {
+export function toEdit(doc: Node, source?: SourceText): Omit<PadEdit, "loaded"> {
   const write = (...blocks: Node[]) =>
     withPictures(Fragment.fromArray(blocks), doc.type.schema, (html) => htmlToMarkdown(html, { storedForm: true }));
   return {

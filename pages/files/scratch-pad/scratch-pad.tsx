@@ -6,17 +6,19 @@ import "./scratch-pad.css";
 import type { Editor } from "@tiptap/core";
 import { useAtomValue, useSetAtom } from "jotai";
 import { List, ListTodo, PanelRightOpen, X } from "lucide-react";
-import { type MouseEvent, useCallback, useEffect, useRef, useState } from "react";
+import { type MouseEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { toast } from "sonner";
+import type { AutoSave } from "../../drafts/auto-save.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { closeScratchPadSplitAtom, scratchPadLoadedAtom, scratchPadSaveFailsAtom } from "../../state/scratch-pad.ts";
+import { closeScratchPadSplitAtom } from "../../state/scratch-pad.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { ExportMenu } from "./export-menu.tsx";
-import { loadScratchPadAtom, moveScratchPadToSplitAtom } from "./pad-actions.ts";
+import { moveScratchPadToSplitAtom } from "./pad-actions.ts";
 import { PadPictureDialog } from "./pad-picture-dialog.tsx";
 import { PadSelectionActions } from "./pad-selection-actions.tsx";
+import { loadPadTextAtom, type PadText, padTextAtom } from "./pad-text.ts";
 import { usePadEditor } from "./use-pad-editor.ts";
 
 export function ScratchPadTabPage() {
@@ -39,9 +41,9 @@ export function ScratchPadSplitPane() {
 type Variant = "page" | "pane";
 
 function ScratchPad({ variant }: { variant: Variant }) {
-  const isLoaded = useAtomValue(scratchPadLoadedAtom);
+  const text = useAtomValue(padTextAtom);
   const page = useRef<HTMLDivElement>(null);
-  const editor = usePadEditor(page, isLoaded);
+  const editor = usePadEditor(page, text);
   const writeAtEnd = (event: MouseEvent) => {
     if (!editor || event.button !== 0 || event.target !== page.current) return;
     event.preventDefault();
@@ -58,7 +60,7 @@ function ScratchPad({ variant }: { variant: Variant }) {
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className={classNames("flex min-h-full flex-col", variant === "page" ? "mx-auto max-w-3xl px-8" : "px-3")}>
           {variant === "page" ? <PageHeader /> : <p className="px-1 py-2 text-ink-soft text-xs">自动保存到本地</p>}
-          {!isLoaded && <Loading />}
+          <Loading isFirst={!text} />
           {/* biome-ignore lint/a11y/noStaticElementInteractions: it only enlarges the clickable area of the editor */}
           <div ref={page} className="flex-1 cursor-text pb-20" onMouseDown={writeAtEnd} />
         </div>
@@ -66,7 +68,7 @@ function ScratchPad({ variant }: { variant: Variant }) {
       {editor && (
         <VoiceDictationButton className="absolute bottom-22 left-1/2 -translate-x-1/2 rounded-full border border-line bg-raised shadow-menu" />
       )}
-      <BottomBar editor={editor} variant={variant} />
+      <BottomBar editor={editor} text={text} variant={variant} />
       {editor && <PadSelectionActions editor={editor} />}
       {editor && <PadPictureDialog editor={editor} />}
     </div>
@@ -94,15 +96,16 @@ function PageHeader() {
   );
 }
 
-/** Shown until the file has been read. */
-function Loading() {
-  const loadPad = useSetAtom(loadScratchPadAtom);
+/** Reads the file. Only the first time, there is nothing else to show. */
+function Loading({ isFirst }: { isFirst: boolean }) {
+  const loadPad = useSetAtom(loadPadTextAtom);
   const [problem, setProblem] = useState("");
   const load = useCallback(() => {
     setProblem("");
     loadPad().catch((error) => setProblem(getIpcErrorMessage(error, "草稿无法读取")));
   }, [loadPad]);
   useEffect(load, [load]);
+  if (!isFirst) return null;
   if (!problem) return <p className="p-1 text-ink-soft">加载中…</p>;
   return (
     <div role="alert" className="flex flex-col items-start gap-3 p-1">
@@ -119,13 +122,21 @@ const PROMISES: Record<Variant, string> = { page: "内容自动保存到本地",
 const BAR_BUTTON = "h-6 gap-1 px-1.5 font-normal text-xs @max-xs:[&>span]:sr-only [&_svg]:size-3.5";
 const ABOVE_NARROW_BAR = "@max-xs:absolute @max-xs:bottom-full @max-xs:bg-page";
 
+const listenToNothing = () => () => {};
+
 const LIST_BUTTONS = [
   ["待办清单", ListTodo, "插入 / 切换待办清单（也可在行首输入 [ ] 加空格）", "toggleTaskList"],
   ["无序列表", List, "插入 / 切换无序列表（也可在行首输入 - 加空格）", "toggleBulletList"],
 ] as const;
 
-function BottomBar({ editor, variant }: { editor: Editor | null; variant: Variant }) {
-  const saveFails = useAtomValue(scratchPadSaveFailsAtom);
+interface BottomBarProps {
+  editor: Editor | null;
+  text: AutoSave<PadText> | null;
+  variant: Variant;
+}
+
+function BottomBar({ editor, text, variant }: BottomBarProps) {
+  const saveFails = useSyncExternalStore(text?.subscribe ?? listenToNothing, () => text?.isFailing ?? false);
   return (
     <footer className="@container relative flex h-corner shrink-0 items-center gap-0.5 border-line border-t pr-corner-side pb-4 pl-1.5 text-xs">
       {LIST_BUTTONS.map(([label, Icon, title, command]) => (

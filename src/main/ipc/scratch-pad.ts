@@ -14,7 +14,7 @@ export function scratchPadHandlers({
   const pad = createScratchPad();
   return {
     "scratch-pad:load": () => pad.load(),
-    "scratch-pad:save": (_from, content, sentAt) => pad.save(content, sentAt),
+    "scratch-pad:save": (_from, content, sentAt, knownAt) => pad.save(content, sentAt, knownAt),
     "scratch-pad:save-sync": (_from, content) => pad.saveFinally(content),
     async "scratch-pad:export"(_from, markdown, dirPath, filename) {
       const path = filename ? join(dirPath, filename) : dirPath;

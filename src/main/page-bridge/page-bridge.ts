@@ -51,8 +51,8 @@ export function createPageBridge(transport: PageTransport): PageBridge {
     onWorkspaceFilesChanged: (callback) =>
       subscribe("agent:workspace-files-changed", (paths) => callback(onlyTexts(paths))),
     // Sends the time too, since a later synchronous save may arrive before this one.
-    saveScratchPad: (content, sentAt = Date.now()) =>
-      transport.invoke("scratch-pad:save", [content, sentAt]) as Promise<boolean>,
+    saveScratchPad: (content, sentAt = Date.now(), knownAt) =>
+      transport.invoke("scratch-pad:save", [content, sentAt, knownAt]) as Promise<boolean>,
     // The reply is undefined if the core's handler has failed.
     ...(mapValues(
       SYNC_MEMBERS,

@@ -12,8 +12,14 @@ export interface ScratchPadPatch {
 
 export const SCRATCH_PAD_REQUESTS = {
   loadScratchPad: request("scratch-pad:load").as<() => string>(0),
-  /** False when it could not be written. */
-  saveScratchPad: request("scratch-pad:save").as<(content: string | ScratchPadPatch, sentAt?: number) => boolean>(2),
+  /**
+   * False when it could not be written, or when somebody else has written the text since `knownAt`, when this page last
+   * loaded or saved it.
+   */
+  saveScratchPad:
+    request("scratch-pad:save").as<(content: string | ScratchPadPatch, sentAt?: number, knownAt?: number) => boolean>(
+      3,
+    ),
   /** Without a file name, `dirPath` names the file itself. Gives the path written. */
   exportScratchPad:
     request("scratch-pad:export").as<(markdown: string, dirPath: string, filename?: string) => string>(3),

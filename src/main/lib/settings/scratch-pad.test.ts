@@ -57,3 +57,12 @@ test("takes ranges of the stored text for a new one, and refuses those that were
   expect(pad.save({ baseLength: 6, pieces: [[1, 5]] })).toBe(false);
   expect(pad.load()).toBe("更前[图片]更后");
 });
+
+test("a text that another program has written isn't replaced before it was loaded", () => {
+  const pad = createScratchPad();
+  pad.save("我的");
+  writeFileSync(getScratchPadPath(), "别人的");
+  expect(pad.save("我的，更多")).toBe(false);
+  expect(pad.load()).toBe("别人的");
+  expect(pad.save("两人的")).toBe(true);
+});

@@ -1,6 +1,6 @@
 // Stores the person's notes. If the stored text can't be read, it is never replaced. If there are several versions, the
-// newest one is kept.
-import { readFileSync } from "node:fs";
+// newest one is kept. A text that another program has written is only replaced after it was loaded.
+import { readFileSync, statSync } from "node:fs";
 import type { ScratchPadPatch } from "@velmora/shared/channels/scratch-pad.ts";
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { getScratchPadPath } from "../storage/config-paths.ts";
@@ -10,25 +10,29 @@ export interface ScratchPad {
   /** Fails if the text exists but can't be read. Nothing can be saved then. */
   load(): string;
   /**
-   * Returns false if the text can't be written. If the text was sent before the last `saveFinally` but arrives after
-   * it, it is ignored.
+   * Returns false if the text can't be written, if another program has changed the file, or if another page has saved
+   * it after `knownAt`. A text that arrives after one that was sent later is ignored.
    */
-  save(content: string | ScratchPadPatch, sentAt?: number): boolean;
+  save(content: string | ScratchPadPatch, sentAt?: number, knownAt?: number): boolean;
   /** The last save of a page that is closing. */
   saveFinally(content: string): boolean;
 }
 
-export function createScratchPad(now = Date.now): ScratchPad {
+export function createScratchPad(now = () => Date.now()): ScratchPad {
   let isSafeToWrite = true;
   let stored = "";
-  let finalSave = Number.NEGATIVE_INFINITY;
+  /** Of the file as it was last loaded or saved. Undefined if that hasn't happened yet. */
+  let stamp: string | undefined;
+  let newest = Number.NEGATIVE_INFINITY;
 
-  function write(content: string | ScratchPadPatch, problem: string): boolean {
-    if (!isSafeToWrite) return false;
+  function write(content: string | ScratchPadPatch, problem: string, sentAt: number): boolean {
+    if (!isSafeToWrite || (stamp !== undefined && stamp !== readStamp())) return false;
     try {
       const text = typeof content === "string" ? content : applyPatch(stored, content);
       writeTextFileAtomic(getScratchPadPath(), text);
       stored = text;
+      stamp = readStamp();
+      newest = sentAt;
       return true;
     } catch (error) {
       console.error(`[ScratchPad] ${problem}:`, error);
@@ -39,6 +43,7 @@ export function createScratchPad(now = Date.now): ScratchPad {
   return {
     load() {
       try {
+        stamp = readStamp();
         stored = readFileSync(getScratchPadPath(), "utf8");
         isSafeToWrite = true;
         return stored;
@@ -49,18 +54,20 @@ export function createScratchPad(now = Date.now): ScratchPad {
         throw new Error("便签内容无法读取，暂时不会保存新内容", { cause: error });
       }
     },
-    save(content, sentAt = Number.POSITIVE_INFINITY) {
+    save(content, sentAt = now(), knownAt = sentAt) {
       // If the clock was set back, the times can't be compared.
-      const isOvertaken = sentAt <= finalSave && finalSave <= now();
-      return isOvertaken || write(content, "保存失败");
+      if (newest > now()) newest = Number.NEGATIVE_INFINITY;
+      if (sentAt < newest) return true;
+      return knownAt >= newest && write(content, "保存失败", sentAt);
     },
-    saveFinally(content) {
-      const askedAt = now();
-      const isWritten = write(content, "同步保存失败");
-      if (isWritten) finalSave = askedAt;
-      return isWritten;
-    },
+    saveFinally: (content) => write(content, "同步保存失败", now()),
   };
+}
+
+/** Empty if there is no file. */
+function readStamp(): string {
+  const status = statSync(getScratchPadPath(), { throwIfNoEntry: false });
+  return status ? `${status.ino} ${status.size} ${status.mtimeMs}` : "";
 }
 
 function applyPatch(base: string, { baseLength, pieces }: ScratchPadPatch): string {
