@@ -38,7 +38,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
   useDefaults(form);
   return (
     <div className="@container h-full">
-      {/* In a narrow window, the schedule is placed above the text, where it is easier to notice. */}
+      {/* In a narrow window, only the schedule is placed above the text, so that both are in sight. */}
       <div className="flex @max-3xl:flex-col h-full @max-3xl:overflow-y-auto">
         <div className="@max-3xl:contents flex min-w-0 flex-1 flex-col gap-3 px-5 pb-5 @max-3xl:[&>*]:mx-5 @max-3xl:[&>*]:mt-3">
           <header className="@max-3xl:-order-2 flex h-12 shrink-0 items-center gap-2">
@@ -50,11 +50,13 @@ function OpenEditor({ form }: { form: TaskForm }) {
             <AutosaveStatusBadge status={status} />
           </header>
           <h2 className="font-medium text-sm">任务编写</h2>
-          <AutomationPromptGuide />
+          <div className="@max-3xl:order-1 shrink-0 overflow-y-auto rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
+            <AutomationPromptGuide />
+          </div>
           {/* A plain text field, because a rich text editor might change the text that agents get. */}
           <TextArea
             aria-label="任务描述"
-            className="@max-3xl:mb-corner @max-3xl:h-96 min-h-72 @max-3xl:w-auto flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"
+            className="@max-3xl:h-72 min-h-72 @max-3xl:w-auto flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"
             placeholder={EXAMPLE}
             value={draft.prompt}
             onChange={({ target }) => form.write(target.value)}
@@ -63,13 +65,13 @@ function OpenEditor({ form }: { form: TaskForm }) {
         </div>
         <aside
           aria-label="配置"
-          className="@max-3xl:-order-1 flex w-80 @max-3xl:w-full shrink-0 flex-col border-line @3xl:border-l @max-3xl:px-1"
+          className="@max-3xl:contents flex w-80 shrink-0 flex-col border-line border-l @max-3xl:[&>*]:order-1"
         >
           <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
             <h2 className="font-semibold text-sm">配置</h2>
             {!isWindowsPlatform() && <IconButton label="关闭" icon={X} className="@max-3xl:hidden" onClick={close} />}
           </div>
-          <div className="gutter-4 flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto pb-4 pl-4 above-controls">
+          <div className="gutter-4 @max-3xl:contents flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto pb-4 pl-4 above-controls @max-3xl:[&>*]:order-1 @max-3xl:[&>*]:mx-5 @max-3xl:[&>*]:mb-5">
             <AutomationSettings form={form} task={task} />
             {task && <RunHistory runs={task.runHistory} />}
           </div>
@@ -96,7 +98,7 @@ function useDefaults(form: TaskForm): void {
 
 function AutomationPromptGuide() {
   return (
-    <div className="@max-3xl:shrink-0 overflow-y-auto rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
+    <>
       <h3 className="font-medium text-ink">推荐：让Velmora创建</h3>
       <p>
         在工作里说清目标，并说明要建成定时任务，Velmora会写好任务描述，并补全周期、项目和模型等配置；手动编辑更适合微调任务描述。
@@ -104,6 +106,6 @@ function AutomationPromptGuide() {
       <hr className="my-2 border-line" />
       <h3 className="font-medium text-ink">手动编写时，只写任务本身</h3>
       <p>什么时候运行在“配置”里选，不用写进描述。</p>
-    </div>
+    </>
   );
 }

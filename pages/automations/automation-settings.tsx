@@ -31,7 +31,9 @@ export function AutomationSettings({ form, task }: { form: TaskForm; task: Autom
         onChange={(on) => form.change({ active: on })}
       />
       {task && <RunFacts task={task} />}
-      <ScheduleFields form={form} />
+      <div className="@max-3xl:-order-1! @max-3xl:mb-0! flex flex-col gap-5">
+        <ScheduleFields form={form} />
+      </div>
       <Field label="选择模型">
         <DefaultModelPicker
           className="h-9 flex-1 justify-start border border-line bg-raised px-3 text-sm [&>svg:last-child]:ml-auto"
