@@ -70,6 +70,19 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     expected: ["发布"],
   },
   {
+    title: "what a page lets work beside it does work, as editors and maps need it",
+    page: "",
+    see: (id) =>
+      core.run(
+        id,
+        `Promise.race([new Promise((resolve) => {
+          const worker = new Worker(URL.createObjectURL(new Blob(["postMessage(6)"])));
+          worker.onmessage = ({ data }) => resolve(data);
+        }), new Promise((resolve) => setTimeout(resolve, 5000))])`,
+      ),
+    expected: 6,
+  },
+  {
     title: "a page that is only drawn says so",
     page: "<canvas></canvas>",
     see: async (id) => (await core.browser.observe(id)).note,

@@ -21,6 +21,11 @@ export interface FileChooser {
   backendNodeId?: number;
 }
 
+interface AttachedTarget {
+  sessionId: string;
+  targetInfo: { targetId: string; type: string };
+}
+
 export interface FrameListeners {
   onReport(report: SiteReport, world: World): void;
   onFileChooser(chooser: FileChooser, session: TargetSession): void;
@@ -44,7 +49,9 @@ export class Frames {
 
   prepare(session = this.#page): Promise<unknown> {
     this.#listen(session);
-    const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
+    // Workers are halted too, whether they are asked for or not, and nobody else would let them go on.
+    const filter = [{ type: "iframe" }, { type: "worker" }];
+    const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
     return Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
@@ -58,6 +65,13 @@ export class Frames {
   end(): void {
     for (const session of this.#sessions.values()) session.end();
     this.#sessions.clear();
+  }
+
+  /** What works for a page beside it needs nothing of the host. */
+  #letGo({ client }: TargetSession, sessionId: string): void {
+    // Both fail if the page has ended it meanwhile.
+    client.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
+    client.send("Target.detachFromTarget", { sessionId }).catch(() => {});
   }
 
   #listen(session: TargetSession): void {
@@ -77,7 +91,8 @@ export class Frames {
         return reply?.result.value;
       });
     });
-    session.on<{ sessionId: string; targetInfo: { targetId: string } }>("Target.attachedToTarget", (event) => {
+    session.on<AttachedTarget>("Target.attachedToTarget", (event) => {
+      if (event.targetInfo.type === "worker") return this.#letGo(session, event.sessionId);
       const frame = new TargetSession(session.client, event.sessionId, event.targetInfo.targetId);
       this.#sessions.set(frame.id, frame);
       this.#ids.add(frame.targetId);
