@@ -108,6 +108,10 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
     const id = world.newSession({ workspaceId: WORKSPACE.id });
     await world.send(id, "do it", choose(MODEL));
     const last = world.transcript(id).findLast((line) => !line.startsWith("result"));
+    const errors = world.sessions
+      .getAgentSessionSDKMessages(id)
+      .flatMap((line) => ("_errorCode" in line && line._errorCode) || []);
+    expect.soft(errors, what).not.toContain("prompt_too_long");
     if (typeof end === "string") expect.soft(last, what).toBe(end);
     else expect.soft(last, what).toMatch(end);
     if (made) expect.soft(existsSync(join(folder, made)), what).toBe(true);

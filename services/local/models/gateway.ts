@@ -299,9 +299,10 @@ async function forward(forwarding: Forwarding): Promise<void> {
 function judgeEnd({ model, provider, body }: Forwarding) {
   return ({ readTokens }: AnswerEnd): string | undefined => {
     const message = model.catalog.loads_slowly && sayCutOff(hostOf(provider), body, readTokens);
-    return message
-      ? `data: ${JSON.stringify(refusalBody("openai", new RefusedError({ cause: "setup", message })))}\n\n`
-      : undefined;
+    if (!message) return undefined;
+    // Clients only keep the text of such an error.
+    const record = JSON.stringify(refusalBody("openai", new RefusedError({ cause: "setup", message })));
+    return `data: ${JSON.stringify(errorBody("openai", "invalid_request_error", record))}\n\n`;
   };
 }
 
@@ -325,7 +326,8 @@ async function askProvider({ call, model, provider, body, entry }: Forwarding, s
   const message =
     model.catalog.loads_slowly &&
     (sayNoMemory(host, call.notes.model, said) ?? (isTooLong ? sayTooLongAtFirst(host, body) : undefined));
-  if (message) throw new RefusedError({ cause: "setup", message, said: said.slice(0, 1000) });
+  // Without the server's words, after which the agent loop would summarise.
+  if (message) throw new RefusedError({ cause: "setup", message });
   return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body, entry);
 }
 

@@ -3,6 +3,7 @@
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
+import { readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
 import type { AgentSession, AssistantMessage, LoopTool } from "../../agent-loop/agent-loop.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { COMPACTION_CONTINUATION_PROMPT } from "../../run/continuation-prompts.ts";
@@ -133,7 +134,10 @@ export function createCompactionNoopMessage(sessionId: string, failure: unknown)
 
 /** The request was refused for its length, or the reply found no room beside it. */
 export function isPiContextOverflow(message: AssistantMessage, contextWindow?: number): boolean {
-  if (message.stopReason === "error" && message.errorMessage && isPromptTooLongError(message.errorMessage)) return true;
+  if (message.stopReason === "error" && message.errorMessage) {
+    const refusal = readRefusal(message.errorMessage);
+    if (refusal ? refusal.cause === "too-long" : isPromptTooLongError(message.errorMessage)) return true;
+  }
   if (!contextWindow || message.stopReason !== "length" || message.usage.output > 0) return false;
   return message.usage.input + message.usage.cacheRead >= 0.99 * contextWindow;
 }
