@@ -6,12 +6,12 @@ import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
-import { sortSessionsByUpdated } from "../rules/session-list.ts";
+import { addNews, sortSessionsByUpdated } from "../rules/session-list.ts";
 import { renameSessionTabs } from "../rules/tabs.ts";
 import { closeSessionsAtom } from "./close-sessions.ts";
 import { setMember } from "./collections.ts";
 import { follow } from "./follow.ts";
-import { stoppedByUserAtom } from "./runs.ts";
+import { failedSessionIdsAtom, stoppedByUserAtom, unviewedCompletionsAtom } from "./runs.ts";
 import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom, sessionsReadAtom } from "./sessions.ts";
 import { tabsAtom } from "./tabs.ts";
 
@@ -27,6 +27,11 @@ export function followSessions(store: Store): () => void {
       const stopped = sessions.filter(({ stoppedByUser }) => stoppedByUser).map(({ id }) => id);
       // Updated together with the sessions, because queued messages of a stopped session must not be sent.
       set(stoppedByUserAtom, (ids) => new Set([...ids, ...stopped]));
+      const ended = sessions.filter(({ unseenEnd }) => unseenEnd).toSorted((a, b) => a.updatedAt - b.updatedAt);
+      const failed = ended.filter(({ unseenEnd }) => unseenEnd === "failed").map(({ id }) => id);
+      const byId = new Map(sessions.map((session) => [session.id, session]));
+      set(unviewedCompletionsAtom, (ids) => ended.reduce((news, { id }) => addNews(news, id, byId), ids));
+      set(failedSessionIdsAtom, (ids) => new Set([...ids, ...failed]));
     },
     take: ({ set }, ...change) => set(takeChangeAtom, change),
     onRead(failure) {

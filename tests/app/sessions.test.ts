@@ -135,6 +135,25 @@ story("sessions are managed with mouse and keyboard, and a refused change has no
   expect(await known("晚宴菜单")).toBeUndefined();
 });
 
+story(
+  "work that nobody has looked at since it ended or failed is marked, also after a restart",
+  async ({ app, lin }) => {
+    const gate = createGate(app);
+    await app.service.script({ tools: gate.tools }, { text: "算好了" });
+    await lin.say("算账");
+    await lin.sees("工作进行中", "算账");
+    await lin.newSession();
+    gate.open();
+    await lin.sees("工作已完成", "算账");
+    await app.restart();
+    await lin.sees("工作已完成", "算账");
+    await lin.button("工作已完成 算账").click();
+    await lin.sees("工作当前未运行", "算账");
+    await app.restart();
+    await lin.sees("工作当前未运行", "算账");
+  },
+);
+
 story("a page that can't be rendered affects no other session, and can be opened again", async ({ app, lin }) => {
   const { page } = app;
   await page.evaluate(() => pageBridge.createAgentSession("看地图"));

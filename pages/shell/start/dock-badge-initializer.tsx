@@ -1,9 +1,19 @@
-import { useAtomValue, useSetAtom } from "jotai";
+import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
+import { steadyAtom } from "../../state/cells.ts";
 import { setMember } from "../../state/collections.ts";
 import { notificationsEnabledAtom } from "../../state/preferences.ts";
 import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../../state/runs.ts";
-import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../state/sessions.ts";
+
+/** The sessions that the core still takes for news, although the person has looked at them since. */
+const seenEndsAtom = steadyAtom(
+  (get) =>
+    get(agentSessionsAtom).flatMap(({ id, unseenEnd }) =>
+      unseenEnd && !get(unviewedCompletionsAtom).has(id) ? [id] : [],
+    ),
+  (one, other) => one.join() === other.join(),
+);
 
 /**
  * Shows the number of sessions that are waiting for the person on the program's icon, and marks a session as seen when
@@ -17,8 +27,17 @@ export function DockBadgeInitializer() {
     pageBridge.setDockBadgeCount(count).catch((error) => console.error("[Dock 角标] 同步失败:", error));
   }, [count]);
 
+  const seen = useAtomValue(seenEndsAtom);
+  useEffect(() => {
+    for (const id of seen) {
+      pageBridge.clearAgentCompletionState(id).catch((error) => console.error("[Dock 角标] 清除完成状态失败:", error));
+    }
+  }, [seen]);
+
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
-  const setUnviewed = useSetAtom(unviewedCompletionsAtom);
+  const [unviewed, setUnviewed] = useAtom(unviewedCompletionsAtom);
+  const isNews = sessionId !== null && unviewed.has(sessionId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when the open session has news
   useEffect(() => {
     const markSeen = () => {
       if (sessionId && document.hasFocus()) setUnviewed((ids) => setMember(ids, sessionId, false));
@@ -30,6 +49,6 @@ export function DockBadgeInitializer() {
       window.removeEventListener("focus", markSeen);
       document.removeEventListener("visibilitychange", markSeen);
     };
-  }, [sessionId, setUnviewed]);
+  }, [sessionId, isNews, setUnviewed]);
   return null;
 }

@@ -87,6 +87,13 @@ export async function connectServices({
   });
   agent.onRunEnded(watcher.flush);
   agent.onRunEnded(({ sessionId }) => void mcpServers.release(runHolder(sessionId)));
+  // The list marks such sessions until the person has looked at them, also after a restart.
+  agent.onRunEnded(({ sessionId, outcome: { status } }) => {
+    const session = sessions.getAgentSessionMeta(sessionId);
+    // Of a delegated session, its parent hears.
+    if (!session || session.sourceDelegationId) return;
+    if (status === "finished" || status === "failed") sessions.updateAgentSessionMeta(sessionId, { unseenEnd: status });
+  });
   agents.events.on(bringBackAskingSessions(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
   const automations = createAutomations(agents, bots, host.app.test);

@@ -103,6 +103,8 @@ export interface AgentSessionMeta {
 
   // How the last run ended
   stoppedByUser?: boolean;
+  /** Until the person has opened the session since. */
+  unseenEnd?: "finished" | "failed";
   completedButUnconfirmed?: boolean;
   manualWorking?: boolean;
 

@@ -24,6 +24,7 @@ export const SESSION_FIELDS = defineFields<AgentSessionMeta>("会话", {
     "delegationModelFallbackNote",
     "delegationStatus",
     "endToldBy",
+    "unseenEnd",
     "sourceMentionMessageUuid",
     "sourceAutomationId",
     "specialistId",

@@ -28,6 +28,7 @@ const DAY_MS = 86_400_000;
 /** Changes to these fields don't bring a session back from the archive. Most are made by a run while it goes on. */
 const QUIET_FIELDS: readonly string[] = [
   "starred",
+  "unseenEnd",
   "stoppedByUser",
   "delegationStatus",
   "durablePending",
@@ -38,7 +39,7 @@ const QUIET_FIELDS: readonly string[] = [
   "resumeAtMessageUuid",
 ] satisfies (keyof AgentSessionMeta)[];
 /** Changes to these fields alone don't make the session newer. */
-const TIMELESS_FIELDS: readonly string[] = ["starred", "endToldBy"] satisfies (keyof AgentSessionMeta)[];
+const TIMELESS_FIELDS: readonly string[] = ["starred", "endToldBy", "unseenEnd"] satisfies (keyof AgentSessionMeta)[];
 /** In a session that another one has created, only changes to these fields bring it back from the archive. */
 const PERSONAL_FIELDS: readonly string[] = ["title", "completedButUnconfirmed"] satisfies (keyof AgentSessionMeta)[];
 

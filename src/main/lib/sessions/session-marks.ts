@@ -17,8 +17,9 @@ export const toggleArchive: Mark = ({ pinned, archived }) => ({
 
 export const toggleStar: Mark = ({ starred }) => ({ starred: !starred });
 
-/** Nothing when neither mark was set. */
-export const confirmDone: Mark = ({ manualWorking, completedButUnconfirmed }) => ({
+/** Nothing when no mark was set. */
+export const confirmDone: Mark = ({ unseenEnd, manualWorking, completedButUnconfirmed }) => ({
+  ...(unseenEnd && { unseenEnd: undefined }),
   ...(manualWorking && { manualWorking: false }),
   ...(completedButUnconfirmed && { completedButUnconfirmed: false }),
 });
