@@ -2,7 +2,7 @@
 import { attribute, descendants, type Element, setAttribute } from "@velmora/documents/xml.ts";
 import { moveRows } from "./formula-places.ts";
 import { growFrames } from "./growing-frames.ts";
-import { findFollowers, type NewRows } from "./new-records.ts";
+import { Followers, type NewRows } from "./new-records.ts";
 import { keepPivotsWhole } from "./pivots.ts";
 import type { Sheet } from "./sheet.ts";
 import type { Workbook } from "./workbook.ts";
@@ -13,9 +13,10 @@ const EXAMPLES = 5;
 export function insertRows(workbook: Workbook, rows: NewRows): string {
   const { sheet, from, moved } = rows;
   keepPivotsWhole(workbook, sheet, ({ top, bottom }) => top < from && bottom >= from);
-  const { grown, missed, hasTotal, model, write } = findFollowers(workbook, rows);
+  const followers = new Followers(workbook, rows);
+  const { model } = followers;
   const look = sheet.rows.get(model ?? 0);
-  write();
+  followers.write();
   moveFrame(workbook, sheet, from, moved);
   moveCells(sheet, from, moved);
   for (let row = from; look && row < from + moved; row++) {
@@ -26,16 +27,19 @@ export function insertRows(workbook: Workbook, rows: NewRows): string {
   }
   sheet.touch();
   if (model !== from) growFrames(workbook, rows);
+  const { grown, missed, hasTotal } = followers;
   return [
     `在 ${sheet.name} 第 ${from} 行前插入 ${moved} 行`,
     hasTotal ? "，合计已经包含新行" : "",
-    grown.length > 0 ? `。引用整列数据的 ${nameSome(grown)} 已延长到新行` : "",
-    missed.length > 0 ? `。注意：${nameSome(missed)} 引用的区域只到新行旁边，不含新行` : "",
+    grown.size > 0 ? `。引用整列数据的 ${nameSome(grown)} 已延长到新行` : "",
+    missed.size > 0 ? `。注意：${nameSome(missed)} 引用的区域只到新行旁边，不含新行` : "",
   ].join("");
 }
 
-export const nameSome = (places: readonly string[]) =>
-  places.slice(0, EXAMPLES).join("、") + (places.length > EXAMPLES ? ` 等 ${places.length} 处` : "");
+export function nameSome(places: Iterable<string>): string {
+  const all = [...places];
+  return all.slice(0, EXAMPLES).join("、") + (all.length > EXAMPLES ? ` 等 ${all.length} 处` : "");
+}
 
 function moveCells(sheet: Sheet, from: number, count: number): void {
   const rows = [...sheet.rows].sort(([one], [other]) => one - other);

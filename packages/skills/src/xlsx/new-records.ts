@@ -33,7 +33,7 @@ export interface NewRows {
 
 const isInCell = (place: FormulaPlace): place is FormulaPlace & InCell => place.row !== undefined;
 
-function withRows(area: string, top: number, bottom: number): string {
+function withRows(area: string, top: number, bottom = top): string {
   const [first = "", last] = area.split(":");
   const start = first.replace(/\d+/, String(top));
   return last === undefined ? start : `${start}:${last.replace(/\d+/, String(bottom))}`;
@@ -63,138 +63,181 @@ export function isBelowRecords(workbook: Workbook, sheet: Sheet, row: number): b
   );
 }
 
-/** Tells whether the records of a table begin in a row, below its names or another text. `first` is sure to be such a row. */
-function findBeginnings(workbook: Workbook, sheet: Sheet, first: number): (row: number) => boolean {
-  const hasNumbers = (row: number) =>
-    [...(sheet.rows.get(row)?.cells.values() ?? [])].some(
-      (cell) => cell.formula !== undefined || typeof workbook.value(cell) === "number",
-    );
-  return (row) => row <= first || (hasNumbers(row) && !hasNumbers(row - 1));
-}
-
-export interface Followers {
+/** What names cells of a sheet, and how it will read. Asked before the new rows are there. */
+export class Followers {
   /** What takes the new records in, as people know it, beside the table's own formulas. */
-  grown: string[];
+  readonly grown = new Set<string>();
   /** What ends right beside them. */
-  missed: string[];
-  /** Whether the table's own formulas do, such as its total. */
-  hasTotal: boolean;
+  readonly missed = new Set<string>();
+  /** Whether the table's own formulas take them in, such as its total. */
+  hasTotal = false;
   /** The row that the new ones should look like. A table's names are no model for its first record. */
-  model: number | undefined;
-  write(isMeant?: (place: FormulaPlace) => boolean): void;
-}
+  readonly model: number | undefined;
+  readonly #workbook: Workbook;
+  readonly #rows: NewRows;
+  /** The row above the new ones. */
+  readonly #last: number;
+  /** The next row below them that says something. */
+  readonly #next: number | undefined;
+  /** The first record of the sheet. */
+  readonly #first: number;
+  /** Where the areas begin that the next row sums up. */
+  readonly #totalled = new Set<number>();
+  /** Whether the new records come after all others of their table, or before them. */
+  readonly #isAtEnd: boolean;
+  readonly #isFirst: boolean;
+  readonly #changes: { place: FormulaPlace; changed: string }[];
 
-/** What names cells of the sheet, and how it will read. Asked before the rows are there. */
-export function findFollowers(workbook: Workbook, rows: NewRows): Followers {
-  const { sheet, from, moved, records, filled, columns } = rows;
-  const last = from - 1;
-  // Where nothing moves, only what names the last row can change.
-  const places = formulaPlaces(workbook).filter(({ text }) => moved > 0 || text.includes(String(last)));
-  const first = sheet.used ? findTable(workbook, sheet).first : 0;
-  const isBeginning = findBeginnings(workbook, sheet, first);
-  const [grown, missed] = [new Set<string>(), new Set<string>()];
-  const next = nextFilled(sheet, from);
-  const isNext = (place: FormulaPlace): place is FormulaPlace & InCell =>
-    isInCell(place) && place.sheet === sheet && place.row === next;
+  constructor(workbook: Workbook, rows: NewRows) {
+    const { sheet, from, moved, columns } = rows;
+    this.#workbook = workbook;
+    this.#rows = rows;
+    this.#last = from - 1;
+    this.#next = nextFilled(sheet, from);
+    this.#first = sheet.used ? findTable(workbook, sheet).first : 0;
+    // Where nothing moves, only what names the last row can change.
+    const places = formulaPlaces(workbook).filter(({ text }) => moved > 0 || text.includes(String(this.#last)));
+    const isClosed = this.#readNext(places);
+    this.#isAtEnd = Boolean(columns) || this.#next !== from || isClosed || isBelowRecords(workbook, sheet, from);
+    this.#isFirst = !this.#isAtEnd && this.#isBeginning(from);
+    this.model = this.#isFirst ? from : from === this.#first ? undefined : this.#last;
+    this.#changes = places.flatMap((place) => {
+      const changed = this.#change(place);
+      return changed === place.text ? [] : { place, changed };
+    });
+  }
 
-  /** Where the areas begin that the total below the new rows sums up. */
-  const totalled = new Set<number>();
-  /** Whether that row repeats what the last record carries on, as a closing balance does. */
-  let isClosed = false;
-  for (const place of places) {
-    if (!isNext(place) || isOfRecord(place)) continue;
-    for (const named of areasNamed(place.text, sheet.name, sheet.name)) {
-      if (named?.bottom !== last) continue;
-      if (named.isRange) totalled.add(named.top);
-      else isClosed ||= isCarriedOn(sheet, last, named.left);
+  write(isMeant: (place: FormulaPlace) => boolean = () => true): void {
+    for (const { place, changed } of this.#changes) if (isMeant(place)) place.write(changed);
+  }
+
+  #isNext(place: FormulaPlace): place is FormulaPlace & InCell {
+    return isInCell(place) && place.sheet === this.#rows.sheet && place.row === this.#next;
+  }
+
+  /** Whether the next row sums the records up, or repeats what the last one carries on, as a closing balance does. */
+  #readNext(places: readonly FormulaPlace[]): boolean {
+    const { sheet } = this.#rows;
+    let isClosed = false;
+    for (const place of places) {
+      if (!this.#isNext(place) || isOfRecord(place)) continue;
+      for (const named of areasNamed(place.text, sheet.name, sheet.name)) {
+        if (named?.bottom !== this.#last) continue;
+        if (named.isRange) this.#totalled.add(named.top);
+        else isClosed ||= isCarriedOn(sheet, this.#last, named.left);
+      }
     }
+    return isClosed || this.#totalled.size > 0;
   }
-  const isAtEnd =
-    Boolean(columns) || next !== from || totalled.size > 0 || isClosed || isBelowRecords(workbook, sheet, from);
-  const isFirst = !isAtEnd && isBeginning(from);
-  /** Whether nothing of the table stands above an area. */
-  function isWhole({ top, left, right }: Named): boolean {
-    if (totalled.has(top)) return true;
-    let row = top;
-    while (isAtEnd && !isBeginning(row)) if (!isEmptyRow(sheet, --row, left, right)) return false;
-    return isAtEnd;
-  }
-  let hasTotal = false;
-  const moveRow = (row: number) => (row >= from ? row + moved : row);
 
-  const isBeside = (named: Named | undefined): named is Named => {
+  /** Whether the records of a table begin in a row, below its names or another text. */
+  #isBeginning(row: number): boolean {
+    return row <= this.#first || (this.#hasNumbers(row) && !this.#hasNumbers(row - 1));
+  }
+
+  #hasNumbers(row: number): boolean {
+    return [...(this.#rows.sheet.rows.get(row)?.cells.values() ?? [])].some(
+      (cell) => cell.formula !== undefined || typeof this.#workbook.value(cell) === "number",
+    );
+  }
+
+  /** Whether no record stands above an area that ends with the last one. */
+  #isWhole({ top, left, right }: Named): boolean {
+    if (this.#totalled.has(top)) return true;
+    let row = top;
+    while (this.#isAtEnd && !this.#isBeginning(row))
+      if (!isEmptyRow(this.#rows.sheet, --row, left, right)) return false;
+    return this.#isAtEnd;
+  }
+
+  #change(place: FormulaPlace): string {
+    const { sheet, from, moved, records } = this.#rows;
+    const read = (text: string) => areasNamed(text, sheet.name, place.sheet?.name);
+    const hasOneRecord = records > 0 && this.#isNext(place) && this.#isBeginning(this.#last);
+    const text = hasOneRecord ? withRange(place.text, this.#last) : place.text;
+    const isTouched = read(text).some((named) => this.#isBeside(named));
+    const copied = isTouched && isInCell(place) ? asCopied({ ...place, text }) : undefined;
+    const areas = isTouched ? read(copied?.text ?? text) : [];
+    return changeAreas(text, sheet.name, place.sheet?.name, (area) => {
+      const named = areas.shift();
+      return this.#isBeside(named) ? this.#follow(place, area, named, copied) : moveRows(area, from, moved);
+    });
+  }
+
+  #isBeside(named: Named | undefined): named is Named {
+    const { from, records, columns } = this.#rows;
     if (!named || records === 0) return false;
     const { top, bottom, left, right } = named;
     const isApart = columns && (left > columns.right || right < columns.left);
-    return !isApart && (top === from || bottom === last || (top < from && bottom > last));
-  };
+    return !isApart && top <= from && bottom >= this.#last;
+  }
 
-  function follow(place: FormulaPlace, area: string, named: Named, copied: Copied | undefined): string {
-    const plain = moveRows(area, from, moved);
-    const { top, bottom, left, right, isRange, isBottomFixed } = named;
+  #follow(place: FormulaPlace, area: string, named: Named, copied: Copied | undefined): string {
+    const { sheet, from, moved } = this.#rows;
     const isHere = place.sheet === sheet;
-    if (isInCell(place) && copied && !isBottomFixed) {
-      if (isHere && isOfRecord(place, copied)) return followInRecord(place, area, named);
+    const endsAbove = named.bottom === this.#last;
+    if (isInCell(place) && copied && !named.isBottomFixed) {
+      if (isHere && isOfRecord(place, copied)) return this.#followInRecord(place.row, area, named);
       if (!isHere && copied.isRepeated) {
         // A list of its own that follows this one row by row.
-        if (bottom === last && isAtEnd) tell(missed, place);
-        return plain;
+        if (endsAbove && this.#isAtEnd) this.#tell(this.missed, place);
+        return moveRows(area, from, moved);
       }
     }
-    const isTall = isRange && (top < bottom || left === right);
-    if (isTall && (bottom === last ? isWhole(named) : top === from && isFirst)) {
-      if (isHere && isInCell(place)) hasTotal = true;
-      else tell(grown, place);
-      return bottom === last ? withRows(area, top, last + records) : withRows(area, top, bottom + moved);
-    }
-    const isClosing = !isRange && bottom === last && isAtEnd && isCarriedOn(sheet, last, left);
-    if (isClosing && isNext(place) && filled.has(left)) return withRows(area, last + records, last + records);
-    if (isClosing || (top < bottom && (bottom === last || top === from))) tell(missed, place);
-    return plain;
+    return this.#grow(place, area, named) ?? this.#miss(place, area, named);
   }
 
   /** A record's own formula goes on to mean its row, the one beside it, or as many rows up to it as before. */
-  function followInRecord({ row }: InCell, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
+  #followInRecord(row: number, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
+    const { from, moved, filled } = this.#rows;
     const plain = moveRows(area, from, moved);
     if (!isRange) {
-      if (row === from && bottom === last && filled.has(left)) return withRows(area, last + moved, last + moved);
+      if (!filled.has(left)) return plain;
+      if (row === from && bottom === this.#last) return withRows(area, this.#last + moved);
       // Where the newest record stands first.
-      return row === last && top === from && filled.has(left) ? area : plain;
+      return row === this.#last && top === from ? area : plain;
     }
     if (row < from) return plain;
-    if (isTopFixed) return withRows(area, top === from && isFirst && top < row ? top : moveRow(top), bottom + moved);
+    const keepsTop = top < from || (top === from && this.#isFirst && top < row);
+    if (isTopFixed) return withRows(area, keepsTop ? top : top + moved, bottom + moved);
     const isWindow = top < from && bottom <= row && filled.size > 0;
     return isWindow ? withRows(area, top + moved, bottom + moved) : plain;
   }
 
-  /** Cells are named by the places that they get. */
-  function tell(list: Set<string>, place: FormulaPlace): void {
-    const row = place.sheet === sheet ? moveRow(place.row ?? 0) : place.row;
-    if (isInCell(place)) list.add(`${place.sheet.name}!${cellName(row!, place.column)}`);
-    else if (!place.isOfSheet) list.add(place.name ?? place.kind);
+  /** Totals, reports and charts of all records take the new ones in. */
+  #grow(place: FormulaPlace, area: string, named: Named): string | undefined {
+    const { sheet, from, moved, records, filled } = this.#rows;
+    const { top, bottom, left, right, isRange } = named;
+    const endsAbove = bottom === this.#last;
+    if (!isRange) {
+      const isClosing = endsAbove && this.#isNext(place) && filled.has(left) && isCarriedOn(sheet, this.#last, left);
+      return isClosing ? withRows(area, this.#last + records) : undefined;
+    }
+    const isAlongRow = top === bottom && left < right;
+    if (isAlongRow || !(endsAbove ? this.#isWhole(named) : top === from && this.#isFirst)) return undefined;
+    if (place.sheet === sheet && isInCell(place)) this.hasTotal = true;
+    else this.#tell(this.grown, place);
+    return withRows(area, top, endsAbove ? this.#last + records : bottom + moved);
   }
 
-  const hasOneRecord = records > 0 && isBeginning(last);
-  const changes = places.flatMap((place) => {
-    const text = hasOneRecord && isNext(place) ? withRange(place.text, last) : place.text;
-    const isTouched = areasNamed(text, sheet.name, place.sheet?.name).some(isBeside);
-    const copied = isTouched && isInCell(place) ? asCopied({ ...place, text }) : undefined;
-    const areas = isTouched ? areasNamed(copied?.text ?? text, sheet.name, place.sheet?.name) : [];
-    const changed = changeAreas(text, sheet.name, place.sheet?.name, (area) => {
-      const named = areas.shift();
-      return isBeside(named) ? follow(place, area, named, copied) : moveRows(area, from, moved);
-    });
-    return changed === place.text ? [] : { place, changed };
-  });
-  return {
-    grown: [...grown],
-    missed: [...missed],
-    hasTotal,
-    model: isFirst ? from : from === first ? undefined : last,
-    write(isMeant = () => true) {
-      for (const { place, changed } of changes) if (isMeant(place)) place.write(changed);
-    },
-  };
+  #miss(place: FormulaPlace, area: string, { top, bottom, left, isRange }: Named): string {
+    const { sheet, from, moved } = this.#rows;
+    const endsAbove = bottom === this.#last;
+    const isMissed = isRange
+      ? top < bottom && (endsAbove || top === from)
+      : endsAbove && this.#isAtEnd && isCarriedOn(sheet, this.#last, left);
+    if (isMissed) this.#tell(this.missed, place);
+    return moveRows(area, from, moved);
+  }
+
+  /** Cells are named by the places that they get. */
+  #tell(list: Set<string>, place: FormulaPlace): void {
+    const { sheet, from, moved } = this.#rows;
+    if (isInCell(place)) {
+      const row = place.sheet === sheet && place.row >= from ? place.row + moved : place.row;
+      list.add(`${place.sheet.name}!${cellName(row, place.column)}`);
+    } else if (!place.isOfSheet) list.add(place.name ?? place.kind);
+  }
 }
 
 /** The total of a table with a single record may name just that: "SUM(B2)". */

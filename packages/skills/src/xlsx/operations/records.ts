@@ -3,7 +3,7 @@ import { type Area, columnName, fixRows, rowsNamed, shiftFormula } from "../addr
 import { shownFormula } from "../formulas.ts";
 import { growFrames, ownTables } from "../growing-frames.ts";
 import { nameSome } from "../insert-rows.ts";
-import { findFollowers, isBelowRecords, isEmptyRow } from "../new-records.ts";
+import { Followers, isBelowRecords, isEmptyRow } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
 import type { Sheet } from "../sheet.ts";
 import { isBelowData } from "../table.ts";
@@ -109,7 +109,7 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
   const { records, filled, open, fill } = planRecords(workbook, sheet, from, area.left, rows.slice(from - area.top));
   if (records === 0) return "";
   const place = { sheet, from, moved: 0, records, filled, columns: table?.area ?? area };
-  const followers = findFollowers(workbook, place);
+  const followers = new Followers(workbook, place);
   growFrames(workbook, place);
   // Some tables have their formulas ready for the months to come.
   const letters = open
