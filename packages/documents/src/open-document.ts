@@ -1,78 +1,89 @@
 // The text of OpenDocument files (.odt, .ods, .odp). They hold texts, numbers and dates as people see them.
 import { strFromU8, unzipSync } from "fflate";
 import { Problem } from "./problem.ts";
-import { attribute, child, childElements, type Element, isElement, type Node, parseXml } from "./xml.ts";
+import { attribute, child, childElements, descendants, type Element, isElement, type Node, parseXml } from "./xml.ts";
 
 /** Empty rows and cells up to the end of a sheet are written once, with a count. Filled ones are seldom so many. */
 const MOST_REPEATED = 1000;
 const NOTES: Partial<Record<string, string>> = { footnote: "脚注", endnote: "尾注" };
 const HEADS = { "style:header": "页眉", "style:footer": "页脚" } as const;
 
+interface Beside {
+  /** Takes notes and comments. */
+  asides: string[];
+  /** Of a chart or a formula, by the name of its folder. */
+  objectText(name: string): string;
+}
+
 export function openDocumentText(bytes: Uint8Array): string {
   const parts = unzipSync(bytes, {
-    filter: ({ name }) => /^(content|styles)\.xml$|^META-INF\/manifest\.xml$/.test(name),
+    filter: ({ name }) => /^((Object [\w ]+\/)?content|styles)\.xml$|^META-INF\/manifest\.xml$/.test(name),
   });
   const read = (name: string) => (parts[name] ? parseXml(strFromU8(parts[name]), name).documentElement : null);
   if (strFromU8(parts["META-INF/manifest.xml"] ?? new Uint8Array()).includes("encryption-data"))
     throw new Problem("文件有打开密码。请用户去掉密码，另存后重试。");
   const [body] = childElements(child(read("content.xml"), "office:body"));
   if (!body) throw new Problem("文件里没有内容，可能已损坏。请用户重新打开并另存一份，再重试。");
-  const asides: string[] = [];
-  const texts = bodyTexts(body, asides);
+  const beside: Beside = {
+    asides: [],
+    objectText: (name) => objectText(read(`${name.replace(/^\.\//, "")}/content.xml`)),
+  };
+  const texts = bodyTexts(body, beside);
   const masters = childElements(child(read("styles.xml"), "office:master-styles"), "style:master-page");
   const heads = masters.flatMap((master) =>
     (["style:header", "style:footer"] as const).flatMap((name) => {
-      const text = inOneLine(child(master, name), asides);
+      const text = inOneLine(child(master, name), beside);
       return text ? [`${HEADS[name]}：${text}`] : [];
     }),
   );
-  return [...texts, [...new Set(heads), ...asides].join("\n")].filter(Boolean).join("\n\n");
+  return [...texts, [...new Set(heads), ...beside.asides].join("\n")].filter(Boolean).join("\n\n");
 }
 
-/** `asides` takes notes and comments. */
-function bodyTexts(body: Element, asides: string[]): string[] {
+function bodyTexts(body: Element, beside: Beside): string[] {
   if (isElement(body, "office:spreadsheet")) {
     return childElements(body, "table:table").map((sheet) =>
-      [`## ${attribute(sheet, "table:name") ?? ""}`, ...tableLines(sheet, asides)].join("\n"),
+      [`## ${attribute(sheet, "table:name") ?? ""}`, ...tableLines(sheet, beside)].join("\n"),
     );
   }
-  if (!isElement(body, "office:presentation")) return blocks(body, asides);
+  if (!isElement(body, "office:presentation")) return blocks(body, beside);
   return childElements(body, "draw:page").map((page, index) => {
-    const [notes, shown] = [
-      child(page, "presentation:notes"),
-      childElements(page).filter((node) => !isElement(node, "presentation:notes")),
-    ];
-    const words = inOneLine(notes, asides);
-    return [`=== 第 ${index + 1} 页 ===`, ...shown.flatMap((shape) => blocks(shape, asides)), words && `备注：${words}`]
-      .filter(Boolean)
-      .join("\n");
+    const words = inOneLine(child(page, "presentation:notes"), beside);
+    const lines = [`=== 第 ${index + 1} 页 ===`, ...blocks(page, beside), words && `备注：${words}`];
+    return lines.filter(Boolean).join("\n");
   });
 }
 
 /** Paragraphs and tables, whatever they lie in. */
-function blocks(parent: Node | undefined, asides: string[], mark = ""): string[] {
+function blocks(parent: Node | undefined, beside: Beside, mark = ""): string[] {
   return childElements(parent).flatMap((node) => {
     if (isElement(node, "text:p") || isElement(node, "text:h"))
-      return [mark + lineText(node, asides).trim()].filter((text) => text !== mark);
-    if (isElement(node, "table:table")) return [tableLines(node, asides).join("\n")];
-    if (isElement(node, "text:tracked-changes") || isElement(node, "office:forms")) return [];
-    return blocks(node, asides, isElement(node, "text:list") ? "- " : mark);
+      return [mark + lineText(node, beside).trim()].filter((text) => text !== mark);
+    if (isElement(node, "table:table")) return [tableLines(node, beside).join("\n")];
+    if (
+      isElement(node, "text:tracked-changes") ||
+      isElement(node, "office:forms") ||
+      isElement(node, "presentation:notes")
+    )
+      return [];
+    const drawn = frameText(node, beside);
+    if (drawn) return [drawn];
+    return blocks(node, beside, isElement(node, "text:list") ? "- " : mark);
   });
 }
 
-const inOneLine = (parent: Node | undefined, asides: string[]) =>
-  blocks(parent, asides)
+const inOneLine = (parent: Node | undefined, beside: Beside) =>
+  blocks(parent, beside)
     .flatMap((text) => text.split("\n"))
     .join(" / ");
 
-function tableLines(table: Element, asides: string[]): string[] {
+function tableLines(table: Element, beside: Beside): string[] {
   const countOf = (node: Element, kind: "rows" | "columns") =>
     Number(attribute(node, `table:number-${kind}-repeated`) ?? 1);
   return childElements(table).flatMap((node) => {
     const isGroup = /rows$|row-group$/.test(node.localName ?? "");
-    if (!isElement(node, "table:table-row")) return isGroup ? tableLines(node, asides) : [];
+    if (!isElement(node, "table:table-row")) return isGroup ? tableLines(node, beside) : [];
     const cells = childElements(node).flatMap((cell) => {
-      const text = inOneLine(cell, asides).replaceAll("\t", " ");
+      const text = inOneLine(cell, beside).replaceAll("\t", " ");
       return Array.from({ length: Math.min(countOf(cell, "columns"), text ? MOST_REPEATED : 16_384) }, () => text);
     });
     const line = cells.slice(0, cells.findLastIndex(Boolean) + 1).join("\t");
@@ -80,7 +91,7 @@ function tableLines(table: Element, asides: string[]): string[] {
   });
 }
 
-function lineText(node: Node, asides: string[]): string {
+function lineText(node: Node, beside: Beside): string {
   return Array.from(node.childNodes)
     .map((part): string => {
       if (part.nodeType === 3) return (part.nodeValue ?? "").replace(/\s+/g, " ");
@@ -94,19 +105,35 @@ function lineText(node: Node, asides: string[]): string {
         const mark =
           (NOTES[attribute(part, "text:note-class") ?? ""] ?? "注") +
           (child(part, "text:note-citation")?.textContent ?? "");
-        asides.push(`${mark}：${inOneLine(child(part, "text:note-body"), asides)}`);
+        beside.asides.push(`${mark}：${inOneLine(child(part, "text:note-body"), beside)}`);
         return `[${mark}]`;
       }
       if (isElement(part, "office:annotation")) {
-        const number = asides.filter((aside) => aside.startsWith("批注")).length + 1;
-        asides.push(`批注${number}：${inOneLine(part, asides)}`);
+        const number = beside.asides.filter((aside) => aside.startsWith("批注")).length + 1;
+        beside.asides.push(`批注${number}：${inOneLine(part, beside)}`);
         return `[批注${number}]`;
       }
-      if (isElement(part, "draw:text-box")) return `[文本框：${inOneLine(part, asides)}]`;
-      // An object has a picture of itself beside it.
-      if (isElement(part, "draw:frame") && child(part, "draw:object")) return "[嵌入对象]";
-      if (isElement(part, "draw:image")) return "[图片]";
-      return lineText(part, asides);
+      if (isElement(part, "draw:text-box")) return `[文本框：${inOneLine(part, beside)}]`;
+      return frameText(part, beside) ?? lineText(part, beside);
     })
     .join("");
+}
+
+/** Of a picture, a chart or a formula. */
+function frameText(frame: Element, beside: Beside): string | undefined {
+  if (!isElement(frame, "draw:frame")) return undefined;
+  // Objects and tables have a picture of themselves beside them.
+  const object = child(frame, "draw:object");
+  if (object) return `[${beside.objectText(attribute(object, "xlink:href") ?? "")}]`;
+  const isPicture = childElements(frame).every(
+    (part) => !isElement(part, "table:table") && !isElement(part, "draw:text-box"),
+  );
+  return isPicture && child(frame, "draw:image") ? "[图片]" : undefined;
+}
+
+function objectText(content: Element | null): string {
+  const written = Array.from(content?.getElementsByTagNameNS("*", "annotation") ?? [])[0]?.textContent;
+  if (written) return `公式：${written.trim()}`;
+  const texts = content ? descendants(content, "text:p").map(({ textContent }) => textContent?.trim()) : [];
+  return [`嵌入对象`, ...texts.filter(Boolean)].join(" ");
 }

@@ -13,6 +13,7 @@ export const NAMESPACES = {
   p: `${OFFICE}/presentationml/2006/main`,
   pic: `${OFFICE}/drawingml/2006/picture`,
   c: `${OFFICE}/drawingml/2006/chart`,
+  dgm: `${OFFICE}/drawingml/2006/diagram`,
   x: `${OFFICE}/spreadsheetml/2006/main`,
   xdr: `${OFFICE}/drawingml/2006/spreadsheetDrawing`,
   r: `${OFFICE}/officeDocument/2006/relationships`,
@@ -29,6 +30,7 @@ export const NAMESPACES = {
   style: `${OPEN}:style:1.0`,
   presentation: `${OPEN}:presentation:1.0`,
   o: "urn:schemas-microsoft-com:office:office",
+  xlink: "http://www.w3.org/1999/xlink",
   xml: "http://www.w3.org/XML/1998/namespace",
 } as const;
 

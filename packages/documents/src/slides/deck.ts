@@ -23,13 +23,6 @@ export interface Shape {
   element: Element;
 }
 
-/** A row of figures in a chart. */
-interface Series {
-  name: string;
-  labels: string[];
-  values: number[];
-}
-
 const ROLES: Partial<Record<string, string>> = {
   title: "标题",
   ctrTitle: "标题",
@@ -119,16 +112,4 @@ export function paragraphsOf(shape: Element): Element[] {
 
 export function tableRows(shape: Element): Element[][] {
   return descendants(shape, "a:tr").map((row) => childElements(row, "a:tc"));
-}
-
-/** With the values that a chart has stored for showing. */
-export function chartSeries(chart: Element): Series[] {
-  const points = (parent: Element | undefined) =>
-    parent ? descendants(parent, "c:pt").map((point) => descendants(point, "c:v")[0]?.textContent ?? "") : [];
-  return descendants(chart, "c:ser").map((series) => {
-    const [name = "系列"] = points(child(series, "c:tx"));
-    const labels = points(child(series, "c:cat"));
-    const values = points(child(series, "c:val")).map(Number);
-    return { name, labels: values.map((_, index) => labels[index] ?? String(index + 1)), values };
-  });
 }

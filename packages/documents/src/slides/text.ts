@@ -1,6 +1,6 @@
 // The whole text of a presentation, with the number of each slide.
 import { openDeck } from "./deck.ts";
-import { isHidden, notesText, slideLines } from "./reader.ts";
+import { commonTexts, isHidden, notesText, slideLines } from "./reader.ts";
 
 export function slidesText(bytes: Uint8Array): string {
   const deck = openDeck(bytes, "read");
@@ -9,5 +9,6 @@ export function slidesText(bytes: Uint8Array): string {
     const head = `=== 第 ${index + 1} 页${isHidden(deck, slide) ? "（隐藏）" : ""} ===`;
     return [head, ...slideLines(deck, slide), ...(notes ? [`备注：${notes}`] : [])].join("\n");
   });
-  return slides.join("\n\n");
+  const common = commonTexts(deck);
+  return [...slides, ...(common.length > 0 ? [`每页都有：${common.join("；")}`] : [])].join("\n\n");
 }

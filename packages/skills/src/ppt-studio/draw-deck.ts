@@ -1,8 +1,9 @@
 // Draws the slides of a deck as one page, below one another: near enough to PowerPoint to judge a style and to see what
 // doesn't fit. It reads the file itself, so what is seen is what was written.
 import { posix } from "node:path";
+import { chartSeries } from "@velmora/documents/drawings.ts";
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
-import { chartSeries, type Deck, type Slide } from "@velmora/documents/slides/deck.ts";
+import type { Deck, Slide } from "@velmora/documents/slides/deck.ts";
 import { attribute, child, childElements, descendants, type Element, isElement } from "@velmora/documents/xml.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import type { Size } from "../shared/browser.ts";

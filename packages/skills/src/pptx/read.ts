@@ -1,12 +1,12 @@
 // Shows a deck as text, with the numbers by which its slides and shapes can be changed.
 import { basename } from "node:path";
-import { type Deck, repeatedTexts, type Shape, type Slide } from "@velmora/documents/slides/deck.ts";
+import type { Deck, Shape, Slide } from "@velmora/documents/slides/deck.ts";
 import {
-  chartText,
-  diagramTexts,
+  commonTexts,
   isHidden,
   notesText,
-  paragraphText,
+  shapeChart,
+  shapeDiagram,
   shapeLines,
   tableTexts,
 } from "@velmora/documents/slides/reader.ts";
@@ -17,11 +17,7 @@ import type { NumberRange } from "../shared/ranges.ts";
 export function readDeck(deck: Deck, name: string, range?: NumberRange): string {
   const { slides } = deck;
   const lines = [`${basename(name)}：${slides.length} 页。方括号里是形状编号。`];
-  const repeated = repeatedTexts(
-    deck.file,
-    slides.map(({ part }) => part),
-  ).map((paragraph) => paragraphText(paragraph).trim());
-  const texts = [...new Set(repeated)].filter(Boolean);
+  const texts = commonTexts(deck);
   if (texts.length > 0) lines.push(`版式里每页重复的文字（用 replace 修改）：${texts.join("；")}`);
   let length = 0;
   for (const [index, slide] of slides.entries()) {
@@ -63,10 +59,10 @@ function showShape(deck: Deck, slide: Slide, shape: Shape): string {
       return `图片 ${label}${description ? `（${description}）` : ""}`;
     }
     case "chart": {
-      const text = chartText(deck, slide, shape);
+      const text = shapeChart(deck, slide, shape);
       return `图表${text && `：${text}`}`;
     }
     default:
-      return [`${label}（SmartArt 或嵌入对象）`, ...diagramTexts(deck, slide, shape)].join("\n    ");
+      return [`${label}（SmartArt 或嵌入对象）`, ...shapeDiagram(deck, slide, shape)].join("\n    ");
   }
 }

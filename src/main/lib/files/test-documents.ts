@@ -98,12 +98,13 @@ const OPEN_BODIES = {
     `<draw:page draw:name="p"><draw:frame><draw:text-box>${paragraph}</draw:text-box></draw:frame></draw:page>`,
 };
 
-export const openDocumentOf = (kind: keyof typeof OPEN_BODIES, text: string) =>
-  zipOf({
-    mimetype: `application/vnd.oasis.opendocument.${kind}`,
-    "META-INF/manifest.xml": `<manifest:manifest xmlns:manifest="${OPEN}:manifest:1.0"><manifest:file-entry manifest:full-path="/" manifest:media-type="application/vnd.oasis.opendocument.${kind}"/></manifest:manifest>`,
-    "content.xml": `<office:document-content xmlns:office="${OPEN}:office:1.0" xmlns:text="${OPEN}:text:1.0" xmlns:table="${OPEN}:table:1.0" xmlns:draw="${OPEN}:drawing:1.0"><office:body><office:${kind}>${OPEN_BODIES[kind](`<text:p>${text}</text:p>`)}</office:${kind}></office:body></office:document-content>`,
-  });
+export const openDocumentParts = (kind: keyof typeof OPEN_BODIES, text: string) => ({
+  mimetype: `application/vnd.oasis.opendocument.${kind}`,
+  "META-INF/manifest.xml": `<manifest:manifest xmlns:manifest="${OPEN}:manifest:1.0"><manifest:file-entry manifest:full-path="/" manifest:media-type="application/vnd.oasis.opendocument.${kind}"/></manifest:manifest>`,
+  "content.xml": `<office:document-content xmlns:office="${OPEN}:office:1.0" xmlns:text="${OPEN}:text:1.0" xmlns:table="${OPEN}:table:1.0" xmlns:draw="${OPEN}:drawing:1.0"><office:body><office:${kind}>${OPEN_BODIES[kind](`<text:p>${text}</text:p>`)}</office:${kind}></office:body></office:document-content>`,
+});
+
+export const openDocumentOf = (kind: keyof typeof OPEN_BODIES, text: string) => zipOf(openDocumentParts(kind, text));
 
 /** Of another program of that time, or a newer file with a password: only the name of its content counts. */
 export function oldFileOf(stream: string): Buffer {
