@@ -147,11 +147,16 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   expect(outline(restored).slice(-3)).toEqual(["one", "two", "result success restored_completion"]);
 });
 
-test("what a reply says at a pause is kept as cut off, and the reply begins anew after it", async () => {
-  await open([{ text: ["One ", "two "], hang: true }, { text: "One two three." }]);
+test.each([
+  ["is being written", { hang: true }],
+  ["has lost its connection, as when the core dies", { cut: true }],
+])("what a reply says at a pause that %s is kept as cut off, and the reply begins anew", async (_state, end) => {
+  await open([{ text: ["One ", "two "], pieceMs: 200, ...end }, { text: "One two three." }]);
   const written = Promise.withResolvers<void>();
-  const running = readRun(bench.adapter.query(bench.query("go")), (message) => {
-    if (message.type === "assistant_delta" && JSON.stringify(message.delta).includes("two")) written.resolve();
+  const onRetry = () => written.resolve();
+  const running = readRun(bench.adapter.query(bench.query("go", { onRetry })), (message) => {
+    const isWritten = message.type === "assistant_delta" && JSON.stringify(message.delta).includes("two");
+    if (isWritten && "hang" in end) written.resolve();
   });
   await written.promise;
   await bench.adapter.pause("session-1");

@@ -197,7 +197,9 @@ export class LoopEvents {
 
   #endMessage(message: AgentMessage): void {
     const { state, session, push } = this.#options;
-    this.#partial = undefined;
+    // A reply that has failed may be repeated. If there is a pause before that, its text is all that there is: the
+    // connection to the model may have ended with the core.
+    if (!isAssistantPiMessage(message) || message.stopReason !== "error") this.#partial = undefined;
     if (isAssistantPiMessage(message)) {
       this.#callIds.settle(message);
       this.#callIds.keep(message);

@@ -650,6 +650,26 @@ test("a message whose program dies before the agent's process has taken it begin
   expect(next.sessions.getAgentSessionMeta(id)).toMatchObject({ durablePending: false });
 });
 
+test("what a pause has left of a reply goes when the run has written it anew", async () => {
+  const half = answer("Half", { message: { content: [{ type: "text", text: "Half" }], stop_reason: "aborted" } });
+  const isCut: Script = ({ push, ...run }) => {
+    push(half);
+    return workUntilStopped("")({ push, ...run });
+  };
+  using world = openTestWorld({ scripts: [isCut, reply("Whole")] });
+  const id = world.newSession();
+  const run = world.send(id, "go");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  await world.agent.pauseAgent(id);
+  await run;
+  expect(world.transcript(id)).toContain("assistant: Half");
+  await world.agent.resumeAgent(id, world.page);
+  expect(world.transcript(id).filter((line) => line.startsWith("assistant: "))).toEqual([
+    "assistant: ",
+    "assistant: Whole",
+  ]);
+});
+
 test("a run that the agent's process couldn't take isn't there to go on", async () => {
   using world = openTestWorld({ scripts: [fails("Agent 进程没有启动"), reply("Done")] });
   const id = world.newSession();

@@ -9,6 +9,7 @@ import { isCompactCommand } from "../query/message-text.ts";
 import { quietly, type RunEndDetails } from "../run-reporter.ts";
 import { emptyReplyFailure, executionFailure, type RunFailure, reportedFailure } from "./failures.ts";
 import { type FollowContext, publishMessage, type QueryResult } from "./follow-query.ts";
+import { removeCutReplies } from "./interrupted-run.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 import { endUntaken } from "./unfinished-run.ts";
 
@@ -45,16 +46,17 @@ export class RunEnding {
 
   /** The query ended by itself. */
   finished(result: QueryResult): void {
+    const { run } = this.#order;
     if (result.failure) this.#reportedFailure(result.failure, result);
     else if (isEmpty(result)) {
       const failure = emptyReplyFailure(result.subtype, result.errors);
-      console.warn(
-        `[Agent 编排] 本轮没有收到可展示内容: sessionId=${this.#order.run.sessionId}, resultSubtype=${result.subtype}`,
-      );
+      console.warn(`[Agent 编排] 本轮没有收到可展示内容: sessionId=${run.sessionId}, resultSubtype=${result.subtype}`);
       this.#fail(failure, { resultSubtype: "empty_response", resultErrors: [failure.text] });
     } else {
       this.#suggestPlan();
       this.#close({}, undefined, result);
+      const isOver = this.#order.input.resumePending && result.subtype === "success";
+      if (isOver) quietly("删除写到一半的回复", () => removeCutReplies(run.sessionId, this.#needs.sessions));
       const errorText = describeFailedResult(result);
       this.#complete({ stoppedByUser: false, ...resultOf(result), ...(errorText && { errorText }) });
     }

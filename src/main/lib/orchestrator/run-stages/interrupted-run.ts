@@ -2,11 +2,13 @@
 // each result, so what such a run has shown since then is in its record alone.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import type { OpenRecordOptions } from "../../adapters/record/record-file.ts";
 import { isEntryOfReply, RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
 import { takeNotedChanges } from "../../files/changed-files.ts";
 import { persistSDKMessages } from "../../run/active-run.ts";
 import type { SessionIndex, SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
+import { cutReplyOf } from "../../sessions/transcript-lines.ts";
 import { getSdkSessionsDir } from "../../storage/config-paths.ts";
 
 /**
@@ -38,6 +40,16 @@ export async function saveStepsOfInterruptedRuns(
     const files = await takeNotedChanges(changesNotePath(id));
     if (files.length > 0) persistSDKMessages(sessions, id, [{ type: "system", subtype: "files_changed", files }]);
   }
+}
+
+/** The run has written the replies anew that a pause or a crash had cut off since the person's last message. */
+export function removeCutReplies(sessionId: string, sessions: SessionTranscripts): void {
+  const cut: string[] = [];
+  for (const message of sessions.latestMessages(sessionId)) {
+    if (isFromPerson(message)) break;
+    if (message.uuid && cutReplyOf(message) !== undefined) cut.push(message.uuid);
+  }
+  for (const uuid of cut) sessions.removeSDKMessageByUuid(sessionId, uuid);
 }
 
 const notePath = (sessionId: string, name: string) => join(recordFolder(getSdkSessionsDir(), sessionId), name);
