@@ -42,7 +42,8 @@ const FOR_NPM = ["package-lock.json", ".npmrc"];
  */
 export const NOT_SHIPPED =
   /\.test\.tsx?$|\/(test-(?!(control|cloud)\.ts)[^/]*|node_modules)$|^src\/host\/(fake|fixtures)$|^packages\/skills\/src$/;
-const UNUSED_IN_LIBRARIES = /\.map$|\.d\.[cm]?ts$/;
+const UNUSED_IN_LIBRARIES =
+  /\.map$|\.d\.[cm]?ts$|^@cj-tech-master\/excelts\/dist\/(?!esm\/(modules\/(formula|xml)|utils)\/)/;
 /** The workflow compiler checks scripts against these. */
 const USED_DECLARATIONS = /^typescript-api\/lib\/lib\./;
 

@@ -4,12 +4,12 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
+import { descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { chromium, type Page } from "playwright-core";
 import sharp from "sharp";
 import { afterAll, expect, onTestFinished, test } from "vitest";
 import { STYLES } from "../../packages/skills/src/ppt-studio/styles.ts";
 import { expectWhole } from "../../packages/skills/src/shared/test-office-file.ts";
-import { descendants, setAttribute } from "../../packages/skills/src/shared/xml.ts";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import { createSkillShell } from "./skill-shell.ts";
 

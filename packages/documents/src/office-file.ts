@@ -2,6 +2,7 @@
 import { posix } from "node:path";
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from "fflate";
 import { isOldFile, oldFileProblem } from "./old-file.ts";
+import { partKey } from "./part-names.ts";
 import { Problem } from "./problem.ts";
 import {
   attribute,
@@ -142,10 +143,16 @@ export class OfficeFile {
         id: attribute(relation, "Id") ?? "",
         type,
         kind: posix.basename(type),
-        target: external ? target : resolveTarget(part, target),
+        target: external ? target : this.#named(resolveTarget(part, target)),
         external,
       };
     });
+  }
+
+  /** The part that is meant. */
+  #named(part: string): string {
+    if (this.has(part)) return part;
+    return [...this.#parts.keys()].find((name) => partKey(name) === partKey(part)) ?? part;
   }
 
   relation(part: string, id: string | undefined): Relation | undefined {

@@ -1,6 +1,10 @@
 // Gives a chart of an existing deck other figures: in what it shows, and in the workbook that people open with "编辑数据".
 
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import { type Area, fixedArea, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { readDate, readNumber } from "@velmora/documents/workbook/values.ts";
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import {
   attribute,
   child,
@@ -16,11 +20,7 @@ import {
   setAttribute,
 } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
-import { type Area, fixedArea, readArea } from "../xlsx/addresses.ts";
 import { blankWorkbook } from "../xlsx/blank.ts";
-import type { Sheet } from "../xlsx/sheet.ts";
-import { readDate, readNumber } from "../xlsx/values.ts";
-import { Workbook } from "../xlsx/workbook.ts";
 
 /** The names of the series, then a row for each category. */
 export type Figures = readonly (readonly (string | number | null)[])[];

@@ -1,10 +1,10 @@
 // Last quarter's deck with the new figures.
 
 import { type Deck, openDeck } from "@velmora/documents/slides/deck.ts";
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, create, descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { Workbook } from "../xlsx/workbook.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";
 import { makeDeck } from "./new.ts";
 import { readDeck } from "./read.ts";

@@ -1,7 +1,8 @@
 // An empty workbook, as a beginning for new ones.
+
+import { NAMESPACES } from "@velmora/documents/xml.ts";
 import { strToU8, zipSync } from "fflate";
 import { FONTS } from "../shared/design.ts";
-import { NAMESPACES } from "../shared/xml.ts";
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 const SHEETML = "application/vnd.openxmlformats-officedocument.spreadsheetml";

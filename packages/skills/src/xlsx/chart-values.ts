@@ -1,4 +1,8 @@
 // Charts keep the values of the cells that they show. Previews and phones draw these, so they follow the cells.
+
+import { readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import {
   attribute,
   child,
@@ -9,10 +13,7 @@ import {
   insert,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
-import { readArea } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
-import type { Workbook } from "./workbook.ts";
+} from "@velmora/documents/xml.ts";
 
 export function refreshCharts(workbook: Workbook): void {
   const { file } = workbook;

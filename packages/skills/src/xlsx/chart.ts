@@ -1,14 +1,23 @@
 // Charts in a workbook. They point at the cells of a table, so they follow the data and can be edited in Excel.
+
+import { cellName, fixedArea, readCell } from "@velmora/documents/workbook/addresses.ts";
+import { escapeXml } from "@velmora/documents/workbook/cells.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  descendants,
+  NAMESPACES,
+  parseXml,
+  setAttribute,
+} from "@velmora/documents/xml.ts";
 import type { ChartKind } from "../shared/chart-data.ts";
 import { Problem } from "../shared/commands.ts";
 import { CHART_COLORS } from "../shared/design.ts";
 import { textWidth } from "../shared/text-width.ts";
-import { attribute, child, childElements, descendants, NAMESPACES, parseXml, setAttribute } from "../shared/xml.ts";
-import { cellName, fixedArea, readCell } from "./addresses.ts";
-import { escapeXml } from "./cells.ts";
-import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
-import type { Workbook } from "./workbook.ts";
 
 const TYPES = "application/vnd.openxmlformats-officedocument";
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';

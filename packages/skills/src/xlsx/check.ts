@@ -1,10 +1,10 @@
 // Looks through the tables of a workbook for what usually goes wrong in them, and says where.
-import { cellName, columnName } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
-import type { Sheet } from "./sheet.ts";
+import { cellName, columnName } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { CellError, isCutNumber, readMoment, readNumber, readTime } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { type Column, columnCells, findSubtotals, findTable, type Table } from "./table.ts";
-import { CellError, isCutNumber, readMoment, readNumber, readTime } from "./values.ts";
-import type { Workbook } from "./workbook.ts";
 
 const EXAMPLES = 5;
 

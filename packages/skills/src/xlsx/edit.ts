@@ -1,4 +1,6 @@
 // The changes that an agent can ask for in a workbook. Each is a record in the list of its family, in `operations`.
+
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
 import { readBytes } from "../shared/files.ts";
@@ -11,7 +13,6 @@ import { rowOperations } from "./operations/rows.ts";
 import { sheetOperations } from "./operations/sheets.ts";
 import { tableOperations } from "./operations/tables.ts";
 import { valueOperations } from "./operations/values.ts";
-import { Workbook } from "./workbook.ts";
 
 const OPERATIONS = [
   ...valueOperations,

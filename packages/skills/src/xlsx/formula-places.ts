@@ -1,12 +1,13 @@
 // Where a workbook holds formulas: in cells, names, charts, conditions, lists to choose from. When a sheet is renamed or its
 // rows move, all of them have to follow.
-import { Problem } from "../shared/commands.ts";
-import { attribute, child, childElements, type Document, type Element, setAttribute } from "../shared/xml.ts";
-import { cellName, quotedSheet } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
+
+import { cellName } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import { sheetsIn } from "@velmora/documents/workbook/formula-text.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { attribute, child, childElements, type Document, type Element, setAttribute } from "@velmora/documents/xml.ts";
 import { findPivots, sourceOf } from "./pivots.ts";
-import type { Sheet } from "./sheet.ts";
-import type { Workbook } from "./workbook.ts";
 
 export interface FormulaPlace {
   text: string;
@@ -100,23 +101,6 @@ function inLink(link: Element, sheet: Sheet): FormulaPlace[] {
 }
 
 /** LibreOffice also writes names such as "1月" without quotes. */
-const NAME = String.raw`[\p{L}\p{N}_][\p{L}\p{N}_.]*`;
-const AREA = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}(?::\$?[A-Z]{1,3}\$?\d{1,7})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7}`;
-/** Texts, names of a table's columns, cells of other files and errors such as "#REF!B2" are passed over. */
-const PASSED = String.raw`"(?:[^"]|"")*"|\[[^\]]*\](?:${NAME}![$\w:]+)?|#(?:DIV\/0|[A-Z]+)![$\w:]*`;
-const OWNER = String.raw`(?<![\p{L}\p{N}_.$])(?:('(?:[^']|'')+'|${NAME}(?::${NAME})?)!)`;
-const OWNERS = new RegExp(`${PASSED}|${OWNER}`, "giu");
-const AREAS = new RegExp(String.raw`${PASSED}|${OWNER}?(?<![\p{L}\p{N}_.$])(${AREA})(?![\p{L}\p{N}_.(!])`, "giu");
-
-/** The sheet that is named before "!"; of several, as in "一月:三月", the first and the last one. */
-const sheetsOf = (owner: string) => owner.replace(/^'|'$/g, "").replaceAll("''", "'").split(":");
-const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
-
-export function namesSheet(formula: string, sheet: string): boolean {
-  return [...formula.matchAll(OWNERS)].some(
-    ([, owner]) => owner && sheetsOf(owner).some((name) => isSame(name, sheet)),
-  );
-}
 
 /** Names of the same kind, such as "8月" and "9月". */
 const kindOf = (name: string) => name.replace(/[\d〇一二三四五六七八九十]+/g, "#");
@@ -124,48 +108,7 @@ const kindOf = (name: string) => name.replace(/[\d〇一二三四五六七八九
 /** The formulas that go through several sheets, as "SUM(1月:8月!B4)", but not through a new one that belongs to them. */
 export function sumsWithout(workbook: Workbook, name: string): string[] {
   return formulaPlaces(workbook).flatMap(({ text, sheet, row, column }) => {
-    const isMeant = [...text.matchAll(OWNERS)].some(([, owner]) => {
-      const [, end] = sheetsOf(owner ?? "");
-      return end !== undefined && kindOf(end) === kindOf(name);
-    });
+    const isMeant = sheetsIn(text).some(([, end]) => end !== undefined && kindOf(end) === kindOf(name));
     return isMeant && sheet && row && column ? `${sheet.name}!${cellName(row, column)}` : [];
-  });
-}
-
-/** Names that would be read as something else, such as a number or a cell. */
-const UNCLEAR = /^(\d|[A-Z]{1,3}\d+$|R\d*(C\d*)?$|C\d*$|TRUE$|FALSE$)/i;
-
-/** A formula as Excel reads it, with quotes around the names of sheets that need them. */
-export function quoteSheets(formula: string): string {
-  return formula.replace(OWNERS, (all, owner?: string) => {
-    if (!owner || owner.startsWith("'") || !owner.split(":").some((name) => UNCLEAR.test(name))) return all;
-    return `${quotedSheet(owner)}!`;
-  });
-}
-
-export function renameInFormula(formula: string, from: string, to: string): string {
-  return formula.replace(OWNERS, (all, owner?: string) => {
-    if (!owner) return all;
-    const names = sheetsOf(owner);
-    if (!names.some((name) => isSame(name, from))) return all;
-    return `${quotedSheet(names.map((name) => (isSame(name, from) ? to : name)).join(":"))}!`;
-  });
-}
-
-/** A formula as it reads once its references to a sheet are changed. `own` is the sheet where it stands. */
-export function changeAreas(formula: string, sheet: string, own: string | undefined, change: (area: string) => string) {
-  return formula.replace(AREAS, (all, owner?: string, area?: string) => {
-    const meant = owner ? sheetsOf(owner) : [own ?? ""];
-    if (!area || meant.length > 1 || !isSame(meant[0]!, sheet)) return all;
-    return all.slice(0, all.length - area.length) + change(area);
-  });
-}
-
-/** An area as it reads after `count` rows have come in before the row `from`. */
-export function moveRows(area: string, from: number, count: number): string {
-  return area.replace(/\d+/g, (row) => {
-    const moved = Number(row) >= from ? Number(row) + count : Number(row);
-    if (moved > 1_048_576 && Number(row) < 1_048_576) throw new Problem("工作表最下面放不下这么多行。");
-    return String(Math.min(moved, 1_048_576));
   });
 }

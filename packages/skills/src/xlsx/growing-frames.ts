@@ -1,9 +1,10 @@
 // Filters, rules and tables around records take in new ones that come right below.
+
+import { type Area, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, childElements, type Element, setAttribute } from "@velmora/documents/xml.ts";
-import { type Area, readArea } from "./addresses.ts";
 import type { NewRows } from "./new-records.ts";
-import type { Sheet } from "./sheet.ts";
-import type { Workbook } from "./workbook.ts";
 
 /** What a sheet's frame says of its cells, and would say of each new record. */
 const RULES = new Set(["autoFilter", "conditionalFormatting", "dataValidation", "ignoredError"]);

@@ -1,11 +1,12 @@
 // Rows that come in between. Formulas, names, charts, rules and merged cells follow.
+
+import { moveRows } from "@velmora/documents/workbook/formula-text.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, descendants, type Element, setAttribute } from "@velmora/documents/xml.ts";
-import { moveRows } from "./formula-places.ts";
 import { growFrames } from "./growing-frames.ts";
 import { Followers, type NewRows } from "./new-records.ts";
 import { keepPivotsWhole } from "./pivots.ts";
-import type { Sheet } from "./sheet.ts";
-import type { Workbook } from "./workbook.ts";
 
 const EXAMPLES = 5;
 

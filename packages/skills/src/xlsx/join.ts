@@ -1,12 +1,12 @@
 // Brings the tables of several workbooks or sheets together: below each other, or beside each other by what they have in common.
 import { basename, extname } from "node:path";
+import type { Area } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
-import type { Area } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
-import type { Sheet } from "./sheet.ts";
 import { findColumn, findSubtotals, findTable, type Table } from "./table.ts";
-import type { Workbook } from "./workbook.ts";
 
 export type OpenWorkbook = (file: string) => Workbook;
 

@@ -1,6 +1,8 @@
 // "xlsx.mjs" of the skill "xlsx".
 
-import { requireOfficeName } from "@velmora/documents/office-file.ts";
+import { type OfficeUse, requireOfficeName } from "@velmora/documents/office-file.ts";
+import { addResults } from "@velmora/documents/workbook/missing-results.ts";
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isBinary } from "../../../../src/main/lib/files/plain-text.ts";
 import { Problem, requireNames, runCommands } from "../shared/commands.ts";
 import { assertFree, readBytes, writeResult } from "../shared/files.ts";
@@ -9,14 +11,12 @@ import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
 import { changeWorkbook, workbookOperation } from "./edit.ts";
 import { readWorkbook, type Wish } from "./read.ts";
-import { addResults } from "./recalculation.ts";
-import { Workbook } from "./workbook.ts";
 
 /** A table that another program has saved as text becomes a workbook with one sheet, also where it calls that ".xls". */
-function openWorkbook(file: string): Workbook {
+function openWorkbook(file: string, use: OfficeUse = "read"): Workbook {
   const bytes = readBytes(file);
   if (!/\.(csv|tsv)$/i.test(file) && (bytes.length === 0 || isBinary(bytes))) {
-    const workbook = new Workbook(bytes);
+    const workbook = new Workbook(bytes, use);
     addResults(workbook);
     return workbook;
   }
@@ -60,7 +60,7 @@ await runCommands({
     usage: "<文件.xlsx 或 .csv> <操作.json 或 -> <输出.xlsx>",
     run(names, { overwrite }) {
       const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
-      return change(openWorkbook(input), source, output, overwrite);
+      return change(openWorkbook(input, "change"), source, output, overwrite);
     },
   },
   new: {

@@ -1,5 +1,5 @@
 // Tables that web systems export as pages, or as the XML of Excel 2003, and call ".xls".
-import { readEntities } from "../shared/xml-text.ts";
+import { readEntities } from "@velmora/documents/xml-text.ts";
 
 export function isMarkupTable(text: string): boolean {
   return /^\s*</.test(text) && /<(?:\w+:)?(?:table|worksheet)\b/i.test(text);

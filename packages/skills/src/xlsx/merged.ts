@@ -1,9 +1,9 @@
 // What merged cells say about each of the rows that they reach over, once these stand alone in another table.
-import { readArea } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
+import { readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import { readAmount, withPlainDigits } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import type { Column, Table } from "./table.ts";
-import { readAmount, withPlainDigits } from "./values.ts";
-import type { Workbook } from "./workbook.ts";
 
 /** Their numbers hold for each row: prices, shares, codes, and what groups people or days. All others are amounts. */
 const HOLDS_FOR_EACH =

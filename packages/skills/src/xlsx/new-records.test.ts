@@ -1,9 +1,9 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, create, descendants, remove } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
-import { Workbook } from "./workbook.ts";
 
 type Row = (string | number | null)[];
 

@@ -1,8 +1,11 @@
 // What refers to a table's records when new ones come in: the next balance builds on them, and totals, reports and charts
 // take them in.
-import { type Area, cellName } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
-import { changeAreas, type FormulaPlace, formulaPlaces, moveRows } from "./formula-places.ts";
+import { type Area, cellName } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import { changeAreas, moveRows } from "@velmora/documents/workbook/formula-text.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { type FormulaPlace, formulaPlaces } from "./formula-places.ts";
 import {
   areasNamed,
   asCopied,
@@ -13,9 +16,7 @@ import {
   type Named,
   sumsUp,
 } from "./record-formulas.ts";
-import type { Sheet } from "./sheet.ts";
 import { findTable, isBelowData } from "./table.ts";
-import type { Workbook } from "./workbook.ts";
 
 export interface NewRows {
   sheet: Sheet;

@@ -1,10 +1,10 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { descendants, NAMESPACES } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook } from "./edit.ts";
 import { readWorkbook } from "./read.ts";
-import { Workbook } from "./workbook.ts";
 
 /** Two sheets: "明细" with data, and "透视" with a pivot table of it in A3:B5. */
 function withPivot(): Workbook {
@@ -52,7 +52,7 @@ const sourceOf = (workbook: Workbook) => {
   ];
 };
 
-test("a pivot table takes new records in when Excel opens the file, and until then it is said to be old", () => {
+test("a pivot table takes new records in when Excel opens the file, and until then it is said to be old", async () => {
   const workbook = withPivot();
   expect(changeWorkbook(workbook, [{ op: "set", sheet: "明细", cell: "D9", value: "备注" }])).toHaveLength(1);
   expect(sourceOf(workbook)).toEqual(["明细", "A1:B3", null]);
@@ -67,7 +67,7 @@ test("a pivot table takes new records in when Excel opens the file, and until th
   expectWhole(bytes);
   const saved = new Workbook(bytes);
   expect(sourceOf(saved)).toEqual(["流水", "A1:B4", "1"]);
-  expect(readWorkbook(saved, "表.xlsx", {})).toContain("A4:B6 是透视表“透视表1”，在 Excel 里打开时刷新");
+  expect(await readWorkbook(saved, "表.xlsx", {})).toContain("A4:B6 是透视表“透视表1”，在 Excel 里打开时刷新");
 });
 
 test("what stands in a pivot table isn't changed by hand, and one without its data isn't refreshed", () => {

@@ -1,11 +1,11 @@
 // Pivot tables show a copy of their data that only Excel can bring up to date. It does when it opens the file, if it is told.
 import { createHash } from "node:crypto";
 import { Problem } from "@velmora/documents/problem.ts";
+import { type Area, areaName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, childElements, type Element, setAttribute } from "@velmora/documents/xml.ts";
-import { type Area, areaName, readArea } from "./addresses.ts";
 import { ownTables } from "./growing-frames.ts";
-import type { Sheet } from "./sheet.ts";
-import type { Workbook } from "./workbook.ts";
 
 export interface Pivot {
   name: string;

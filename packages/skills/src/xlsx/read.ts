@@ -1,12 +1,13 @@
 // Shows a workbook as text: all its sheets in short, or one in full.
 import { basename } from "node:path";
+import { areaName, columnName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
+import { readNotes } from "@velmora/documents/workbook/notes.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { attribute, childElements } from "@velmora/documents/xml.ts";
 import { LONGEST_ANSWER, Problem } from "../shared/commands.ts";
-import { attribute, childElements } from "../shared/xml.ts";
-import { areaName, columnName, readArea } from "./addresses.ts";
-import { shownFormula } from "./formulas.ts";
 import { findPivots } from "./pivots.ts";
-import type { Sheet } from "./sheet.ts";
-import type { Workbook } from "./workbook.ts";
 
 const OVERVIEW_ROWS = 8;
 const LONGEST_TEXT = 200;
@@ -17,7 +18,7 @@ export interface Wish {
   formulas?: boolean;
 }
 
-export function readWorkbook(workbook: Workbook, name: string, wish: Wish): string {
+export async function readWorkbook(workbook: Workbook, name: string, wish: Wish): Promise<string> {
   const { range, formulas = false } = wish;
   const isClear = range && workbook.sheets.length === 1;
   const sheet = wish.sheet ?? (isClear ? workbook.sheets[0]!.name : undefined);
@@ -25,18 +26,25 @@ export function readWorkbook(workbook: Workbook, name: string, wish: Wish): stri
   if (sheet) {
     const found = workbook.sheet(sheet);
     const area = range ? readArea(range, found.used?.bottom ?? 1) : found.used;
-    return [describe(workbook, found), ...(area ? showRows(workbook, found, area, formulas) : [])].join("\n");
+    const notes = range ? [] : await readNotes(workbook.file, found.part);
+    return [describe(workbook, found), ...(area ? showRows(workbook, found, area, formulas) : []), ...notes].join("\n");
   }
-  const sheets = workbook.sheets.map((found) => {
+  const sheets = workbook.sheets.map(async (found) => {
     const { used } = found;
     const area = used && { ...used, bottom: Math.min(used.bottom, used.top + OVERVIEW_ROWS - 1) };
     const rest =
       used && area && used.bottom > area.bottom
         ? [`……共到第 ${used.bottom} 行，用 --sheet "${found.name}" 读全部。`]
         : [];
-    return [describe(workbook, found), ...(area ? showRows(workbook, found, area, formulas) : []), ...rest].join("\n");
+    const notes = (await readNotes(workbook.file, found.part)).slice(0, OVERVIEW_ROWS);
+    return [
+      describe(workbook, found),
+      ...(area ? showRows(workbook, found, area, formulas) : []),
+      ...rest,
+      ...notes,
+    ].join("\n");
   });
-  return [`${basename(name)}：${workbook.sheets.length} 个工作表`, ...sheets].join("\n\n");
+  return [`${basename(name)}：${workbook.sheets.length} 个工作表`, ...(await Promise.all(sheets))].join("\n\n");
 }
 
 function describe(workbook: Workbook, sheet: Sheet): string {

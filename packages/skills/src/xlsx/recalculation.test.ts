@@ -1,10 +1,10 @@
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import { addResults } from "@velmora/documents/workbook/missing-results.ts";
+import { CellError } from "@velmora/documents/workbook/values.ts";
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { expect, test } from "vitest";
 import { blankWorkbook } from "./blank.ts";
-import type { Cell } from "./cells.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
-import { addResults } from "./recalculation.ts";
-import { CellError } from "./values.ts";
-import { Workbook } from "./workbook.ts";
 
 /** A workbook as Excel has saved it: formulas with results that may be beyond us. */
 function saved(rows: (string | number | null)[][], cells: Record<string, Cell> = {}): Workbook {

@@ -1,15 +1,15 @@
 // Brings the results of formulas up to date after a change. They are stored too: previews and phones show them without
 // calculating. Excel knows more functions and finer rules than we do, so nothing replaces its results that hasn't shown
 // beforehand that it finds the same.
-import { attribute, child } from "@velmora/documents/xml.ts";
-import { cellName } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
-import { Book, type Place } from "./engine/book.ts";
-import { Calculation, hasResult, Unknown } from "./engine/calculation.ts";
-import type { Scalar } from "./engine/values.ts";
-import { shownFormula } from "./formulas.ts";
-import { CellError } from "./values.ts";
-import type { Workbook } from "./workbook.ts";
+import { cellName } from "@velmora/documents/workbook/addresses.ts";
+import { hasResult } from "@velmora/documents/workbook/cell-value.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import { Book, type Place } from "@velmora/documents/workbook/engine/book.ts";
+import { Calculation, Unknown } from "@velmora/documents/workbook/engine/calculation.ts";
+import type { Scalar } from "@velmora/documents/workbook/engine/values.ts";
+import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
+import { CellError } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 
 type Result = Scalar | Unknown;
 
@@ -114,18 +114,6 @@ export class Recalculation {
       ...tell("算不出 # 个公式，先空着，在 Excel 里打开时会计算；先核对函数名有没有写错", (cell) => !hasResult(cell)),
     ];
   }
-}
-
-/** Gives results to the formulas of a workbook that has been written by a program which can't calculate. */
-export function addResults(workbook: Workbook): void {
-  const formulas = workbook.sheets.flatMap(({ rows }) =>
-    [...rows.values()].flatMap(({ cells }) => [...cells.values()].filter((cell) => cell.formula)),
-  );
-  // Some write 0 for each of them, and have Excel calculate when it opens the file.
-  const asksForResults = /^(1|true)$/.test(attribute(child(workbook.root, "x:calcPr"), "fullCalcOnLoad") ?? "");
-  if (asksForResults && formulas.every(({ value, type }) => value === "0" && !type))
-    for (const cell of formulas) delete cell.value;
-  if (formulas.some((cell) => !hasResult(cell))) new Recalculation(workbook).calculate();
 }
 
 function* calculated(workbook: Workbook, calculation: Calculation): Generator<{ place: Place; cell: Cell }> {

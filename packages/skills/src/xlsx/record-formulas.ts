@@ -1,8 +1,9 @@
 // What a formula in a table says of its record: of its own row, of the one beside it, or of all that there are so far. People
 // type such formulas with or without "$", so their neighbours tell which rows stay.
-import { type Area, columnNumber, fixRows, rowsNamed, shiftFormula } from "./addresses.ts";
-import { changeAreas, type FormulaPlace } from "./formula-places.ts";
-import type { Sheet } from "./sheet.ts";
+import { type Area, columnNumber, fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
+import { changeAreas } from "@velmora/documents/workbook/formula-text.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { FormulaPlace } from "./formula-places.ts";
 
 export type InCell = Pick<FormulaPlace, "text"> & { sheet: Sheet; row: number; column: number };
 

@@ -1,13 +1,13 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { changeAreas, moveRows, renameInFormula } from "@velmora/documents/workbook/formula-text.ts";
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { create, descendants, type Name } from "@velmora/documents/xml.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { create, descendants, type Name } from "../shared/xml.ts";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
-import { changeAreas, moveRows, renameInFormula } from "./formula-places.ts";
-import { Workbook } from "./workbook.ts";
 
 let folder: string;
 beforeAll(() => {

@@ -1,10 +1,12 @@
 // Changes in how a workbook is made up: sheets that are renamed, hidden or deleted. Formulas, names and charts follow.
+
+import { cellName } from "@velmora/documents/workbook/addresses.ts";
+import { namesSheet, renameInFormula } from "@velmora/documents/workbook/formula-text.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { attribute, child, childElements, descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
-import { attribute, child, childElements, descendants, setAttribute } from "../shared/xml.ts";
-import { cellName } from "./addresses.ts";
-import { formulaPlaces, namesSheet, renameInFormula } from "./formula-places.ts";
-import type { Sheet } from "./sheet.ts";
-import type { Workbook } from "./workbook.ts";
+import { formulaPlaces } from "./formula-places.ts";
 
 const EXAMPLES = 5;
 

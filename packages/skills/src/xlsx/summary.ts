@@ -1,12 +1,13 @@
 // Sums up a table in a sheet of its own. Every figure is a formula on the raw data, so it can be followed and stays true.
+
+import { columnName, fixedArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { readAmount, type Value, withPlainDigits } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
-import { columnName, fixedArea } from "./addresses.ts";
 import { readMerged } from "./merged.ts";
-import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import { readAmount, type Value, withPlainDigits } from "./values.ts";
-import type { Workbook } from "./workbook.ts";
 
 export interface Summary {
   from: string;

@@ -1,12 +1,13 @@
 // How tables look that this program makes: a strong row of names that stays in view, light lines, numbers in fitting formats,
 // columns as wide as their texts, and a print that fits the paper.
+
+import { type Area, areaName, cellName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Look } from "@velmora/documents/workbook/styles.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { attribute, child, create, remove, setAttribute } from "@velmora/documents/xml.ts";
 import { COLORS } from "../shared/design.ts";
 import { textWidth } from "../shared/text-width.ts";
-import { attribute, child, create, remove, setAttribute } from "../shared/xml.ts";
-import { type Area, areaName, cellName, readArea } from "./addresses.ts";
-import type { Sheet } from "./sheet.ts";
-import type { Look } from "./styles.ts";
-import type { Workbook } from "./workbook.ts";
 
 const HEADER: Look = {
   bold: true,

@@ -1,10 +1,11 @@
 // A table of data in a sheet: a row of names, below it the data, and perhaps a total, which is no data.
+
+import { type Area, columnName } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { readNumber } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
-import { type Area, columnName } from "./addresses.ts";
-import type { Cell } from "./cells.ts";
-import type { Sheet } from "./sheet.ts";
-import { readNumber } from "./values.ts";
-import type { Workbook } from "./workbook.ts";
 
 export interface Column {
   name: string;

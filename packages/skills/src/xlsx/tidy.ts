@@ -1,9 +1,6 @@
 // Puts a cleaned copy of a table into a sheet of its own. The raw data stays as it is.
-import type { Cell } from "./cells.ts";
-import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
-import type { Sheet } from "./sheet.ts";
-import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
-import { dressTable } from "./table-look.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import {
   momentFormat,
   percentFormat,
@@ -13,8 +10,11 @@ import {
   readTime,
   type Value,
   withPlainDigits,
-} from "./values.ts";
-import type { Workbook } from "./workbook.ts";
+} from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
+import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
+import { dressTable } from "./table-look.ts";
 
 export interface Tidying {
   from: string;

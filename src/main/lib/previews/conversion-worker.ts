@@ -2,9 +2,9 @@
 import { readFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
+import { LimitError, OfficePackage } from "@velmora/documents/office-package.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type OfficeContent, textContent } from "./office-html.ts";
-import { LimitError, OfficePackage } from "./office-package.ts";
 import { convertPresentation } from "./presentation.ts";
 import { convertSpreadsheet } from "./spreadsheet.ts";
 

@@ -45,9 +45,8 @@ test("cells read as their type and style say", async () => {
     [cell('r="A1" t="s"', 0), "场地 <b>'"],
     [cell('r="A1" t="s"', 1) + cell('r="C1" t="b"', 0) + cell('r="D1"', ""), "\t\tFALSE"],
     [cell('r="A1"', 61), "61"],
-    [cell('r="A1" s="1"', 61.75), "1900-03-01 18:00"],
-    [cell('r="A1" s="1" t="n"', 46_082), "2026-03-01"],
-    [cell('r="A1" s="1"', 1), "1"],
+    [cell('r="A1" s="1"', 61.75), "1900/3/1"],
+    [cell('r="A1" s="1" t="n"', 46_082), "2026/3/1"],
     [cell('r="A1" s="2"', 61), "61.00days"],
     [cell('r="A1"', "0.30000000000000004"), "0.3"],
     [cell('r="A1" s="3"', 61), "1900年3月"],
@@ -70,7 +69,7 @@ test("cells read as their type and style say", async () => {
     '<workbookPr date1904="1"/>',
   );
   expect(mac?.html).toContain("不显示图表");
-  expect(mac?.text).toBe("[表1]\n2026-03-01");
+  expect(mac?.text).toBe("[表1]\n2026/3/1");
 });
 
 test("hidden sheets come after the others", async () => {
@@ -81,7 +80,7 @@ test("hidden sheets come after the others", async () => {
 });
 
 test("a large workbook is cut, and says where", async () => {
-  const first = row(cell('r="AN1"', 40), cell('r="AO1"', 41)).repeat(200) + row();
+  const first = row(cell('r="AN1"', 40), cell('r="AO1"', 41)).repeat(201);
   const { html, text } = (await workbook([first, ...Array(8).fill("")]))!;
   expect(html).toContain("仅显示前 8 个工作表，每个工作表最多显示 200 行，每行最多显示 40 列");
   expect(html).toContain("<th>AN</th></tr>");
@@ -131,7 +130,7 @@ test("a small file that unpacks to too much is given up, without a second reader
   const bomb = packedZipOf({ ...workbookParts([row(cell('r="A1"', 1))]), "xl/sharedStrings.xml": padding });
   expect(await convertOfficeToHtml(put("bomb.xlsx", bomb))).toBeNull();
   expect(await convertDocxToHtml(put("bomb.docx", bomb))).toBeNull();
-  const reason = "The document unpacks to too many bytes.";
+  const reason = "文件解开后超过 200 MB，太大了，没有读取。";
   expect(vi.mocked(console.error).mock.calls).toEqual([
     ["[file-preview] convertOfficeToHtml structured preview failed:", reason],
     ["[file-preview] convertDocxToHtml failed:", reason],

@@ -1,11 +1,16 @@
+import { OfficePackage } from "@velmora/documents/office-package.ts";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { documentText } from "@velmora/documents/text.ts";
 import { openDocument } from "@velmora/documents/word/document.ts";
+import { addResults } from "@velmora/documents/workbook/missing-results.ts";
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { expect, test } from "vitest";
 import { readDocument } from "../../../../packages/skills/src/docx/read.ts";
 import { readDeck } from "../../../../packages/skills/src/pptx/read.ts";
-import { relations, slideOf, slideParts, wordParts, zipOf } from "../files/test-documents.ts";
+import { readWorkbook } from "../../../../packages/skills/src/xlsx/read.ts";
+import { relations, slideOf, slideParts, wordParts, workbookParts, zipOf } from "../files/test-documents.ts";
 import { convertPresentation } from "./presentation.ts";
+import { convertSpreadsheet } from "./spreadsheet.ts";
 import { convertWord } from "./word.ts";
 
 /** Without what each reader puts between the texts. */
@@ -182,6 +187,51 @@ test.each<[string, string, string[], Record<string, string>?]>([
     read: await documentText(bytes, ".pptx"),
     preview: convertPresentation(bytes, "a.pptx").html,
     skill: readDeck(openDeck(bytes), "a.pptx"),
+  };
+  for (const [reader, all] of Object.entries(shown)) {
+    for (const expected of texts) expect(wordsOf(all!), reader).toContain(expected);
+  }
+});
+
+const formula = (place: string, content: string, value = "") => `<c r="${place}"><f>${content}</f>${value}</c>`;
+const number = (place: string, value: string) => `<c r="${place}"><v>${value}</v></c>`;
+const sheet1 = "xl/worksheets/_rels/0.xml.rels";
+
+test.each<[string, string, string[], Record<string, string>?]>([
+  ["numbers of Java programs", number("A1", "2.0260105123456E13") + number("B1", "3.0"), ["20260105123456 3"]],
+  [
+    "totals that nobody has calculated yet",
+    number("A1", "2") + formula("B1", "SUM(A1:A1)+3") + formula("C1", "B1*2", "<v>0.0</v>"),
+    ["2 5 10"],
+  ],
+  [
+    "comments",
+    number("A1", "2"),
+    ["批注 A1：先核对 再付款"],
+    {
+      // The names of parts don't depend on case.
+      [sheet1]: relations(["comments", "../Comments1.xml"]),
+      "xl/comments1.xml": `<comments><comment ref="A1"><text><r><t>先核对\n</t></r><r><t>再付款</t></r></text></comment></comments>`,
+    },
+  ],
+  [
+    "text boxes",
+    number("A1", "2"),
+    ["口径：含税"],
+    {
+      [sheet1]: relations(["drawing", "/xl/drawings/d.xml"]),
+      "xl/drawings/d.xml": `<d:wsDr xmlns:d="d" xmlns:a="a"><d:txBody><a:p><a:r><a:t>口径：含税</a:t></a:r></a:p></d:txBody></d:wsDr>`,
+    },
+  ],
+])("Excel: %s", async (_, cells, texts, parts) => {
+  const bytes = zipOf({ ...workbookParts([`<row r="1">${cells}</row>`]), ...parts });
+  const workbook = new Workbook(bytes, "read");
+  addResults(workbook);
+  using book = await OfficePackage.open(bytes);
+  const shown = {
+    read: await documentText(bytes, ".xlsx"),
+    preview: (await convertSpreadsheet(book, "a.xlsx")).html,
+    skill: await readWorkbook(workbook, "a.xlsx", {}),
   };
   for (const [reader, all] of Object.entries(shown)) {
     for (const expected of texts) expect(wordsOf(all!), reader).toContain(expected);

@@ -1,13 +1,13 @@
 // A workbook while operations change it: what they have written, and what waits until the formulas have their results.
-import { cellName } from "../addresses.ts";
-import type { Cell } from "../cells.ts";
-import { storedFormula } from "../formulas.ts";
+import { cellName } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import { storedFormula } from "@velmora/documents/workbook/formulas.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { CellError } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import type { OpenWorkbook } from "../join.ts";
 import { PivotData } from "../pivots.ts";
 import { Recalculation } from "../recalculation.ts";
-import type { Sheet } from "../sheet.ts";
-import { CellError } from "../values.ts";
-import type { Workbook } from "../workbook.ts";
 
 export class Editing {
   readonly workbook: Workbook;

@@ -1,10 +1,11 @@
 // Operations that change only how cells look.
+
+import { type Area, areaName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
-import { type Area, areaName, readArea } from "../addresses.ts";
-import type { Sheet } from "../sheet.ts";
 import { findTable } from "../table.ts";
 import { dressTable } from "../table-look.ts";
-import type { Workbook } from "../workbook.ts";
 import { operation, text } from "./operation.ts";
 
 const color = text.check(z.regex(/^#?[0-9a-f]{6}$/i));

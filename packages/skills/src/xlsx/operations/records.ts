@@ -1,13 +1,13 @@
 // New records of a table: they go on with the formulas of its columns, and what sums them up takes them in.
-import { type Area, columnName, fixRows, rowsNamed, shiftFormula } from "../addresses.ts";
-import { shownFormula } from "../formulas.ts";
+import { type Area, columnName, fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
+import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { growFrames, ownTables } from "../growing-frames.ts";
 import { nameSome } from "../insert-rows.ts";
 import { Followers, isBelowRecords, isEmptyRow } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
-import type { Sheet } from "../sheet.ts";
 import { isBelowData } from "../table.ts";
-import type { Workbook } from "../workbook.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 

@@ -1,7 +1,8 @@
 // Operations on the rows of a sheet.
+
+import { columnName } from "@velmora/documents/workbook/addresses.ts";
 import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";
-import { columnName } from "../addresses.ts";
 import { insertRows } from "../insert-rows.ts";
 import { isEmptyRow } from "../new-records.ts";
 import { operation, scalar, text } from "./operation.ts";

@@ -1,4 +1,6 @@
 // Operations on whole sheets.
+
+import { percentFormat, readMoment, readNumber } from "@velmora/documents/workbook/values.ts";
 import * as z from "zod/mini";
 import { readText } from "../../shared/files.ts";
 import { parseCsv } from "../csv.ts";
@@ -7,7 +9,6 @@ import { nameSome } from "../insert-rows.ts";
 import { isMarkupTable, parseMarkupTable } from "../markup-table.ts";
 import { deleteSheet, hideSheet, renameSheet } from "../structure.ts";
 import { dressTable } from "../table-look.ts";
-import { percentFormat, readMoment, readNumber } from "../values.ts";
 import { tableArea } from "./looks.ts";
 import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { putAll, tellTextNumbers } from "./writing.ts";

@@ -1,11 +1,12 @@
 // Operations that write values and formulas into cells.
+
+import { type Area, areaName, readArea, readCell } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
-import { type Area, areaName, readArea, readCell } from "../addresses.ts";
 import { keepPivotsWhole } from "../pivots.ts";
-import type { Sheet } from "../sheet.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
-import type { Workbook } from "../workbook.ts";
 import { operation, scalar, text } from "./operation.ts";
 import { joinRecords } from "./records.ts";
 import { areaFrom, put, putAll, tellTextNumbers } from "./writing.ts";

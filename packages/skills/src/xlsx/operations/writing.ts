@@ -1,10 +1,11 @@
 // Puts what an agent has written into cells, and says what it may have meant otherwise.
-import { isDateFormat, isTimeFormat } from "@velmora/shared/utils/workbook-formats.ts";
+
+import { type Area, cellName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { isDateFormat, isTimeFormat } from "@velmora/documents/workbook/formats.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { isCutNumber, percentFormat, readMoment, readNumber, readTime } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../../shared/commands.ts";
-import { type Area, cellName, readArea } from "../addresses.ts";
-import type { Sheet } from "../sheet.ts";
-import { isCutNumber, percentFormat, readMoment, readNumber, readTime } from "../values.ts";
-import type { Workbook } from "../workbook.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 

@@ -1,5 +1,5 @@
 // Places in a sheet: "B7" is column 2, row 7.
-import { Problem } from "../shared/commands.ts";
+import { Problem } from "../problem.ts";
 
 export interface Area {
   top: number;

@@ -48,8 +48,10 @@ export function numberText(value: Scalar, code: string, daysTo1904 = 0): string 
   const kind = Number(/\[DBNum([12])\]/i.exec(code)?.[1]) as WordKind;
   const plain = code
     .replace(/\[DBNum\d\]|\[\$-[0-9A-F]+\]/gi, "")
+    // Only the sign is that of another country.
+    .replace(/\[\$([^\]-]+)-[0-9A-F]+\]/gi, '"$1"')
     .replaceAll("G/通用格式", "General")
-    .replace(/!(.)/g, "\\$1")
+    .replace(/"[^"]*"|\\.|!(.)/g, (all, next?: string) => (next ? `\\${next}` : all))
     .replace(/"[^"]*"|a{3,4}/gi, (part) => {
       if (part.startsWith('"') || typeof figure !== "number") return part;
       const day = WEEK.at((Math.floor(figure + daysTo1904) + 6) % 7);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { blankWorkbook } from "../blank.ts";
-import { changeWorkbook } from "../edit.ts";
+import { blankWorkbook } from "../../../../skills/src/xlsx/blank.ts";
+import { changeWorkbook } from "../../../../skills/src/xlsx/edit.ts";
 import { CellError } from "../values.ts";
 import { Workbook } from "../workbook.ts";
 

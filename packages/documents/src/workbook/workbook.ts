@@ -1,7 +1,7 @@
 // A workbook whose cells can be read and changed. Charts, pivot tables and whatever else it holds stay as they are.
-import { isDateFormat, isTimeFormat } from "@velmora/shared/utils/workbook-formats.ts";
-import { Problem } from "../shared/commands.ts";
-import { OfficeFile } from "../shared/office-file.ts";
+
+import { OfficeFile, type OfficeUse } from "../office-file.ts";
+import { Problem } from "../problem.ts";
 import {
   attribute,
   child,
@@ -10,17 +10,20 @@ import {
   type Element,
   insert,
   NAMESPACES,
+  parseXml,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
-import { readEntities } from "../shared/xml-text.ts";
+  withUsualNames,
+} from "../xml.ts";
 import { quotedSheet } from "./addresses.ts";
+import { readValue } from "./cell-value.ts";
 import type { Cell } from "./cells.ts";
-import { namesSheet } from "./formula-places.ts";
+import { isDateFormat, isTimeFormat } from "./formats.ts";
+import { namesSheet } from "./formula-text.ts";
 import { Sheet } from "./sheet.ts";
 import { Styles } from "./styles.ts";
-import { decodeEscapes, SharedTexts } from "./texts.ts";
-import { CellError, dateText, readMoment, timeText, type Value } from "./values.ts";
+import { SharedTexts } from "./texts.ts";
+import { CellError, dateText, timeText, type Value } from "./values.ts";
 
 /** What a sheet and its drawings have to themselves. */
 const OWN_PARTS = new Set([
@@ -49,19 +52,21 @@ export class Workbook {
   readonly #texts: SharedTexts;
   readonly #isNew: boolean;
 
-  constructor(bytes: Uint8Array) {
-    this.file = new OfficeFile(bytes, "xlsx");
+  constructor(bytes: Uint8Array, use: OfficeUse = "change") {
+    this.file = new OfficeFile(bytes, "xlsx", use);
     const relations = this.file.relations(this.file.main);
     this.sheets = childElements(child(this.root, "x:sheets"), "x:sheet").flatMap((entry) => {
       const relation = relations.find(({ id }) => id === attribute(entry, "r:id"));
       // A chart may have a sheet of its own, without cells.
       if (relation?.kind !== "worksheet") return [];
-      return [new Sheet(attribute(entry, "name") ?? "", relation.target, this.file.text(relation.target))];
+      const xml = this.file.text(relation.target);
+      const name = attribute(entry, "name") ?? "";
+      return [new Sheet(name, relation.target, use === "change" ? xml : withUsualNames(xml))];
     });
     this.#isNew = this.sheets.length === 0;
     const styles = relations.find(({ kind }) => kind === "styles")?.target;
-    if (!styles) throw new Problem("工作簿缺少样式表。请用户在 Excel 里打开并另存一份，再重试。");
-    this.styles = new Styles(this.file.xml(styles));
+    if (!styles && use === "change") throw new Problem("工作簿缺少样式表。请用户在 Excel 里打开并另存一份，再重试。");
+    this.styles = new Styles(styles ? this.file.xml(styles) : parseXml(`<styleSheet xmlns="${NAMESPACES.x}"/>`, ""));
     this.from1904 = /^(1|true)$/.test(attribute(child(this.root, "x:workbookPr"), "date1904") ?? "");
     this.#texts = new SharedTexts(this.file);
   }
@@ -77,25 +82,7 @@ export class Workbook {
   }
 
   value(cell: Cell | undefined): Value {
-    if (!cell) return undefined;
-    const { type, value, inline } = cell;
-    if (type === "inlineStr") return inline && plainInline(inline);
-    // Python leaves the results of formulas to Excel, and writes empty ones.
-    if (value === undefined || (value === "" && type !== "str")) return undefined;
-    switch (type) {
-      case "s":
-        return this.#texts.get(Number(value));
-      case "str":
-        return decodeEscapes(value);
-      case "b":
-        return value === "1";
-      case "e":
-        return new CellError(value);
-      case "d":
-        return readMoment(value.replace(/(\.\d+)?Z?$/, ""), this.from1904)?.value ?? value;
-      default:
-        return Number(value);
-    }
+    return cell && readValue(cell, (number) => this.#texts.get(number), this.from1904);
   }
 
   /** As a person reads it, with dates as dates. */
@@ -259,9 +246,4 @@ function storedResult(value: Value): [type: string | undefined, text: string | u
   if (typeof value === "boolean") return ["b", value ? "1" : "0"];
   if (typeof value === "string") return ["str", value];
   return [undefined, value === undefined ? undefined : String(value)];
-}
-
-function plainInline(xml: string): string {
-  const texts = [...xml.matchAll(/<(?:\w+:)?t\b[^>]*>([^<]*)</g)].map(([, text = ""]) => text);
-  return decodeEscapes(readEntities(texts.join("")));
 }

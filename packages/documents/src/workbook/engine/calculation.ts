@@ -2,8 +2,9 @@
 import { createHash } from "node:crypto";
 import { parse, tokenize } from "@cj-tech-master/excelts/formula";
 import { cellName, readArea } from "../addresses.ts";
+import { hasResult } from "../cell-value.ts";
 import type { Cell } from "../cells.ts";
-import { quoteSheets } from "../formula-places.ts";
+import { quoteSheets } from "../formula-text.ts";
 import type { Book, Place } from "./book.ts";
 import { type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
 import { evaluateNode } from "./formula-tree.ts";
@@ -298,11 +299,6 @@ export class Calculation implements Evaluator {
 function arrayArea({ formulaDetails }: Cell): Reference | undefined {
   const { t: kind, ref = "" } = formulaDetails ?? {};
   return kind === "array" && ref.includes(":") ? new Reference(0, readArea(ref, 1)) : undefined;
-}
-
-/** Whether the file has a result for a formula. An empty one is none, unless it is a text. */
-export function hasResult({ value, type }: Cell): boolean {
-  return Boolean(value) || (value === "" && type === "str");
 }
 
 const placeKey = ({ sheet, row, column }: Place) => `${sheet}!${row},${column}`;

@@ -1,6 +1,6 @@
 // The looks of a workbook's cells. A cell names one by its number; a change makes a new one from the old, so that whatever
 // isn't changed about it stays.
-import { builtInFormatId, formatCodeOf } from "@velmora/shared/utils/workbook-formats.ts";
+
 import {
   attribute,
   child,
@@ -12,7 +12,8 @@ import {
   type Name,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
+} from "../xml.ts";
+import { builtInFormatId, formatCodeOf } from "./formats.ts";
 
 export interface Look {
   /** As Excel writes it: "#,##0.00". */

@@ -1,5 +1,5 @@
 // What formulas can refer to in a workbook: cells by their places, names, and tables.
-import { attribute, child, childElements, type Element } from "../../shared/xml.ts";
+import { attribute, child, childElements, type Element } from "../../xml.ts";
 import { type Area, readArea } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
 import { decodeEscapes } from "../texts.ts";

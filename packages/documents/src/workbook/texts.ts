@@ -1,7 +1,7 @@
 // The texts that a workbook's cells share, each with a number.
 import { SaxesParser } from "saxes";
-import type { OfficeFile } from "../shared/office-file.ts";
-import { NAMESPACES } from "../shared/xml.ts";
+import type { OfficeFile } from "../office-file.ts";
+import { NAMESPACES } from "../xml.ts";
 import { escapeXml } from "./cells.ts";
 
 const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.sharedStrings+xml";
@@ -59,29 +59,46 @@ export class SharedTexts {
 }
 
 function readTexts(xml: string): string[] {
-  const texts: string[] = [];
-  const parser = new SaxesParser();
-  let text = "";
-  let isText = false;
-  /** Readings of Japanese characters stand beside the text. */
-  let isReading = false;
-  parser.on("opentag", ({ name }) => {
-    const local = name.replace(/^.*:/, "");
-    if (local === "si") text = "";
-    if (local === "rPh") isReading = true;
-    isText = local === "t" && !isReading;
-  });
-  parser.on("text", (piece) => {
-    if (isText) text += piece;
-  });
-  parser.on("closetag", ({ name }) => {
-    const local = name.replace(/^.*:/, "");
-    if (local === "si") texts.push(decodeEscapes(text));
-    if (local === "rPh") isReading = false;
-    isText = false;
-  });
-  parser.write(xml).close();
-  return texts;
+  const reader = new TextReader();
+  reader.write(xml);
+  reader.close();
+  return reader.texts;
+}
+
+/** Reads the list of texts while its XML comes in. */
+export class TextReader {
+  readonly texts: string[] = [];
+  readonly #parser = new SaxesParser();
+
+  constructor() {
+    let text = "";
+    let isText = false;
+    /** Readings of Japanese characters stand beside the text. */
+    let isReading = false;
+    this.#parser.on("opentag", ({ name }) => {
+      const local = name.replace(/^.*:/, "");
+      if (local === "si") text = "";
+      if (local === "rPh") isReading = true;
+      isText = local === "t" && !isReading;
+    });
+    this.#parser.on("text", (piece) => {
+      if (isText) text += piece;
+    });
+    this.#parser.on("closetag", ({ name }) => {
+      const local = name.replace(/^.*:/, "");
+      if (local === "si") this.texts.push(decodeEscapes(text));
+      if (local === "rPh") isReading = false;
+      isText = false;
+    });
+  }
+
+  write(xml: string): void {
+    this.#parser.write(xml);
+  }
+
+  close(): void {
+    this.#parser.close();
+  }
 }
 
 /** Excel writes some control characters as "_x000D_". */

@@ -1,5 +1,5 @@
 // One sheet of a workbook: its cells, and around them its frame with column widths, fixed rows and the like.
-import type { OfficeFile } from "../shared/office-file.ts";
+import type { OfficeFile } from "../office-file.ts";
 import {
   attribute,
   child,
@@ -12,7 +12,7 @@ import {
   printXml,
   remove,
   setAttribute,
-} from "../shared/xml.ts";
+} from "../xml.ts";
 import { type Area, areaName } from "./addresses.ts";
 import { type Cell, joinSheet, type Rows, splitSheet } from "./cells.ts";
 

@@ -1,6 +1,6 @@
 // Formulas as people write them, and as Excel stores them.
-import { Problem } from "../shared/commands.ts";
-import { quoteSheets } from "./formula-places.ts";
+import { Problem } from "../problem.ts";
+import { quoteSheets } from "./formula-text.ts";
 
 /** Functions that are younger than the file format carry a mark in the file. */
 const YOUNG = new Set(

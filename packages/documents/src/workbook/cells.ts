@@ -2,7 +2,7 @@
 // what nobody changes is written back as it was.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { SaxesParser } from "saxes";
-import { dropForbidden } from "../shared/xml-text.ts";
+import { dropForbidden } from "../xml-text.ts";
 import { cellName, readCell, shiftFormula } from "./addresses.ts";
 
 export interface Cell {
@@ -40,7 +40,7 @@ export function splitSheet(xml: string): SheetText {
   const [all = "", prefix = "", content = ""] = FRAME.exec(xml) ?? [];
   const at = xml.indexOf(all);
   return {
-    rows: parseRows(content, prefix),
+    rows: parseRows(content),
     frame: `${xml.slice(0, at)}<${prefix}sheetData/>${xml.slice(at + all.length)}`,
   };
 }
@@ -52,73 +52,104 @@ export function joinSheet({ rows, frame }: SheetText): string {
   return frame.slice(0, at) + data + frame.slice(at + empty.length);
 }
 
-function parseRows(content: string, prefix: string): Rows {
+function parseRows(content: string): Rows {
   const rows: Rows = new Map();
-  const parser = new SaxesParser<{ fragment: true; xmlns: false }>({ fragment: true, xmlns: false });
-  const shared = new Map<string, { formula: string; row: number; column: number }>();
-  let row: Row = { attributes: {}, cells: new Map() };
-  let rowNumber = 0;
-  let column = 0;
-  let cell: Cell = {};
-  let text = "";
-  let inlineStart = 0;
-
-  parser.on("opentag", ({ name, attributes }) => {
-    text = "";
-    switch (name.slice(prefix.length)) {
-      case "row":
-        rowNumber = Number(attributes.r ?? rowNumber + 1);
-        column = 0;
-        row = { attributes, cells: new Map() };
-        rows.set(rowNumber, row);
-        break;
-      case "c": {
-        const { r, s, t, ...others } = attributes;
-        column = r ? readCell(r).column : column + 1;
-        cell = { style: s === undefined ? undefined : Number(s), type: t };
-        if (Object.keys(others).length > 0) cell.others = others;
-        row.cells.set(column, cell);
-        break;
-      }
-      case "f":
-        cell.formulaDetails = attributes;
-        break;
-      case "is":
-        inlineStart = parser.position;
-        break;
-    }
-  });
-  parser.on("text", (piece) => {
-    text += piece;
-  });
-  parser.on("closetag", ({ name }) => {
-    switch (name.slice(prefix.length)) {
-      case "v":
-        cell.value = text;
-        break;
-      case "f":
-        readFormula();
-        break;
-      case "is":
-        cell.inline = content.slice(inlineStart, content.lastIndexOf("<", parser.position - 1));
-        break;
-    }
-  });
-
-  /** Formulas that a column shares are written once. Each cell gets its own, so that one can change without the others. */
-  function readFormula(): void {
-    const { t: kind, si = "", ref, ...details } = cell.formulaDetails ?? {};
-    cell.formula = text;
-    if (kind !== "shared") return;
-    cell.formulaDetails = details;
-    if (text) shared.set(si, { formula: text, row: rowNumber, column });
-    const first = shared.get(si);
-    if (first) cell.formula = shiftFormula(first.formula, rowNumber - first.row, column - first.column);
-  }
-
-  parser.write(content).close();
+  const reader = new RowReader((number, row) => rows.set(number, row), true);
+  reader.write(content);
+  reader.close();
   return rows;
 }
+
+/** Reads the rows of a sheet while its XML comes in. */
+export class RowReader {
+  readonly #parser: SaxesParser<{ fragment: boolean; xmlns: false }>;
+  readonly #shared = new Map<string, { formula: string; row: number; column: number }>();
+  readonly #onRow: (number: number, row: Row) => void;
+  #isInData: boolean;
+  #row: Row | undefined;
+  #rowNumber = 0;
+  #column = 0;
+  #cell: Cell | undefined;
+  #text = "";
+  /** What the present row may be cut out of, and where that begins in the whole. */
+  #content = "";
+  #offset = 0;
+  #inlineStart = 0;
+
+  /** `isData` says that only rows will come, and not a whole sheet. */
+  constructor(onRow: (number: number, row: Row) => void, isData = false) {
+    this.#onRow = onRow;
+    this.#isInData = isData;
+    this.#parser = new SaxesParser({ fragment: isData, xmlns: false });
+    this.#parser.on("opentag", ({ name, attributes }) => this.#open(localName(name), attributes));
+    this.#parser.on("text", (piece) => {
+      this.#text += piece;
+    });
+    this.#parser.on("closetag", ({ name }) => this.#close(localName(name)));
+  }
+
+  write(xml: string): void {
+    this.#content += xml;
+    this.#parser.write(xml);
+    if (this.#row) return;
+    this.#offset += this.#content.length;
+    this.#content = "";
+  }
+
+  close(): void {
+    this.#parser.close();
+  }
+
+  #open(name: string, attributes: Record<string, string>): void {
+    this.#text = "";
+    if (name === "sheetData") this.#isInData = true;
+    else if (!this.#isInData) return;
+    else if (name === "row") {
+      this.#rowNumber = Number(attributes.r ?? this.#rowNumber + 1);
+      this.#column = 0;
+      this.#row = { attributes, cells: new Map() };
+    } else if (name === "c") {
+      const { r, s, t, ...others } = attributes;
+      this.#column = r ? readCell(r).column : this.#column + 1;
+      this.#cell = { style: s === undefined ? undefined : Number(s), type: t };
+      if (Object.keys(others).length > 0) this.#cell.others = others;
+      this.#row?.cells.set(this.#column, this.#cell);
+    } else if (name === "f" && this.#cell) this.#cell.formulaDetails = attributes;
+    else if (name === "is") this.#inlineStart = this.#parser.position;
+  }
+
+  #close(name: string): void {
+    const cell = this.#cell;
+    if (name === "sheetData") this.#isInData = false;
+    else if (!this.#isInData) return;
+    else if (name === "row" && this.#row) {
+      this.#onRow(this.#rowNumber, this.#row);
+      this.#row = undefined;
+    } else if (name === "c") {
+      // Java programs write this for formulas that they haven't calculated. Excel never does.
+      if (cell?.formula && cell.value === "0.0") delete cell.value;
+      this.#cell = undefined;
+    } else if (name === "v" && cell) cell.value = this.#text;
+    else if (name === "f" && cell) this.#readFormula(cell);
+    else if (name === "is" && cell) {
+      const end = this.#content.lastIndexOf("<", this.#parser.position - this.#offset - 1);
+      cell.inline = this.#content.slice(this.#inlineStart - this.#offset, end);
+    }
+  }
+
+  /** Formulas that a column shares are written once. Each cell gets its own, so that one can change without the others. */
+  #readFormula(cell: Cell): void {
+    const { t: kind, si = "", ref, ...details } = cell.formulaDetails ?? {};
+    cell.formula = this.#text;
+    if (kind !== "shared") return;
+    cell.formulaDetails = details;
+    if (this.#text) this.#shared.set(si, { formula: this.#text, row: this.#rowNumber, column: this.#column });
+    const first = this.#shared.get(si);
+    if (first) cell.formula = shiftFormula(first.formula, this.#rowNumber - first.row, this.#column - first.column);
+  }
+}
+
+const localName = (name: string) => name.slice(name.indexOf(":") + 1);
 
 function printRows(rows: Rows, prefix: string): string {
   const pieces: string[] = [];

@@ -1,0 +1,45 @@
+// What a sheet says beside its cells: comments, text boxes, and the titles of charts.
+import type { Document, Element } from "../xml.ts";
+
+/** A file, whichever way it is read. */
+interface Source {
+  relations(part: string): Relation[] | Promise<Relation[]>;
+  xml(part: string): Document | Promise<Document>;
+}
+
+interface Relation {
+  kind: string;
+  target: string;
+}
+
+/** `part` is the sheet's. */
+export async function readNotes(source: Source, part: string): Promise<string[]> {
+  const notes: string[] = [];
+  const relations = await source.relations(part);
+  const hasThreads = relations.some(({ kind }) => kind === "threadedComment");
+  for (const { kind, target } of relations) {
+    // What belongs to a thread stands in the older list too, with a text about newer programs.
+    if (kind === "threadedComment" || (kind === "comments" && !hasThreads))
+      for (const text of named(await source.xml(target), "text"))
+        notes.push(`批注 ${(text.parentNode as Element).getAttribute("ref")}：${onOneLine(wordsOf(text))}`);
+    if (kind !== "drawing") continue;
+    for (const box of named(await source.xml(target), "txBody")) notes.push(onOneLine(paragraphsOf(box)));
+    for (const inside of await source.relations(target)) {
+      if (inside.kind !== "chart") continue;
+      const [title] = named(await source.xml(inside.target), "title");
+      if (title) notes.push(`图表：${onOneLine(paragraphsOf(title))}`);
+    }
+  }
+  return notes.filter((note) => !/(^|：)$/.test(note));
+}
+
+const named = (parent: Document | Element, name: string) => Array.from(parent.getElementsByTagNameNS("*", name));
+
+/** Of a thread it is the text itself. */
+function wordsOf(text: Element): string {
+  const parts = named(text, "t").filter(({ parentNode }) => parentNode?.nodeName.replace(/^.*:/, "") !== "rPh");
+  return parts.length > 0 ? parts.map(({ textContent }) => textContent).join("") : (text.textContent ?? "");
+}
+
+const paragraphsOf = (element: Element) => named(element, "p").map(wordsOf).join("\n");
+const onOneLine = (text: string) => text.replace(/\s*\n\s*/g, " ").trim();

@@ -1,0 +1,118 @@
+// What people see in a workbook, row by row. It is read piece by piece, so that a reader can stop early, and takes little memory.
+// Only formulas that nobody has calculated yet need the whole workbook.
+import type { OfficePackage } from "../office-package.ts";
+import { hasResult, readValue, shownText } from "./cell-value.ts";
+import { type Cell, type Row, RowReader } from "./cells.ts";
+import { formatCodeOf } from "./formats.ts";
+import { shownFormula } from "./formulas.ts";
+import { readNotes } from "./notes.ts";
+import { TextReader } from "./texts.ts";
+import type { Workbook } from "./workbook.ts";
+
+export interface ShownSheet {
+  name: string;
+  isHidden: boolean;
+  /** Those that hold something. */
+  rows(): AsyncGenerator<ShownRow>;
+  /** Comments, and what is written in text boxes and above charts. */
+  notes(): Promise<string[]>;
+}
+
+export interface ShownRow {
+  number: number;
+  /** By their columns, from 0. */
+  texts: string[];
+}
+
+const LAST_COLUMN = 16_384;
+
+export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
+  const main = (await book.relations("")).find(({ kind }) => kind === "officeDocument")?.target ?? "xl/workbook.xml";
+  const relations = await book.relations(main);
+  const partOf = (wanted: string) => relations.find(({ kind }) => kind === wanted)?.target ?? `xl/${wanted}.xml`;
+  const elements = await book.allElements(main, "workbookPr", "sheet", "calcPr");
+  const from1904 = elements.some(({ attributes }) => /^(1|true)$/.test(attributes.date1904 ?? ""));
+  const settings = elements.find(({ name }) => name === "calcPr")?.attributes ?? {};
+  // A common program for Python gives each formula the result 0, and leaves the rest to Excel.
+  const areZerosOpen = settings.calcId === "124519" && settings.fullCalcOnLoad === "1";
+  const texts = await readTexts(book, partOf("sharedStrings"));
+  const formats = await readFormats(book, partOf("styles"));
+
+  const textOf = (cell: Cell) =>
+    shownText(
+      readValue(cell, (number) => texts[number] ?? "", from1904),
+      formats[cell.style ?? 0] ?? "",
+      from1904,
+    );
+  let calculated: Promise<Workbook | undefined> | undefined;
+  /** Of a formula without a result. */
+  async function workOut(sheet: string, row: number, column: number, cell: Cell): Promise<string> {
+    calculated ??= calculate(book);
+    const found = (await calculated)?.sheets.find(({ name }) => name === sheet)?.cell(row, column);
+    return found && hasResult(found) ? textOf(found) : `=${shownFormula(cell.formula ?? "")}`;
+  }
+
+  return elements
+    .filter((element) => element.name === "sheet")
+    .flatMap((element) => {
+      const { name = "", state = "" } = element.attributes;
+      // Not every program calls its namespace "r".
+      const [, id] = Object.entries(element.attributes).find(([key]) => /(^|:)id$/.test(key)) ?? [];
+      const part = relations.find((relation) => relation.id === id)?.target;
+      if (!part || !book.has(part)) return [];
+      async function* rows() {
+        for await (const [number, { cells }] of readRows(book, part!)) {
+          const shown: string[] = [];
+          for (const [column, cell] of cells) {
+            if (column > LAST_COLUMN) continue;
+            const isOpen = cell.formula && (!hasResult(cell) || (areZerosOpen && cell.value === "0"));
+            const text = isOpen ? await workOut(name, number, column, cell) : textOf(cell);
+            if (text) shown[column - 1] = text;
+          }
+          const filled = Array.from(shown, (text) => text ?? "");
+          if (filled.some((text) => text.trim())) yield { number, texts: filled };
+        }
+      }
+      return { name, isHidden: /hidden$/i.test(state), rows, notes: () => readNotes(book, part) };
+    });
+}
+
+async function* readRows(book: OfficePackage, part: string): AsyncGenerator<[number, Row]> {
+  const found: [number, Row][] = [];
+  const reader = new RowReader((number, row) => found.push([number, row]));
+  for await (const piece of book.text(part)) {
+    reader.write(piece);
+    yield* found.splice(0);
+  }
+}
+
+async function readTexts(book: OfficePackage, part: string): Promise<string[]> {
+  const reader = new TextReader();
+  for await (const piece of book.text(part)) reader.write(piece);
+  return reader.texts;
+}
+
+/** By the numbers of the cells' styles. */
+async function readFormats(book: OfficePackage, part: string): Promise<string[]> {
+  const elements = await book.allElements(part, "numFmt", "cellXfs");
+  const own = new Map(
+    elements
+      .filter(({ name }) => name === "numFmt")
+      .map(({ attributes }) => [Number(attributes.numFmtId), attributes.formatCode ?? ""]),
+  );
+  const styles = elements.find(({ name }) => name === "cellXfs")?.children.filter(({ name }) => name === "xf") ?? [];
+  return styles.map(({ attributes }) => formatCodeOf(Number(attributes.numFmtId ?? 0), own));
+}
+
+async function calculate(book: OfficePackage): Promise<Workbook | undefined> {
+  // The engine is large, and seldom needed.
+  const [{ Workbook }, { addResults }] = await Promise.all([import("./workbook.ts"), import("./missing-results.ts")]);
+  try {
+    const workbook = new Workbook(await book.packed(), "read");
+    addResults(workbook);
+    return workbook;
+  } catch {
+    // The formulas are shown themselves then.
+    return undefined;
+  }
+}

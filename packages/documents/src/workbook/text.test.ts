@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { workbookParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
+import { workbookText } from "./text.ts";
+
+/** Each format has a style of its own. */
+function stylesOf(formats: readonly string[]): string {
+  const codes = formats.map(
+    (code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code.replaceAll('"', "&quot;")}"/>`,
+  );
+  const looks = formats.map((_, index) => `<xf numFmtId="${164 + index}"/>`);
+  const xmlns = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
+  return `<styleSheet xmlns="${xmlns}"><numFmts>${codes.join("")}</numFmts><cellXfs><xf/>${looks.join("")}</cellXfs></styleSheet>`;
+}
+
+test("numbers, dates and times read as Excel shows them", async () => {
+  const cases: [value: string, format: string, text: string][] = [
+    // As Java programs write them.
+    ["2.0260105123456E13", "General", "20260105123456"],
+    ["3.0", "General", "3"],
+    ["5597.299999999999", "General", "5597.3"],
+    ["46380.0", 'yyyy"年"m"月"d"日" aaaa', "2026年12月24日 星期四"],
+    ["46380", "[DBNum1]m月d日", "十二月二十四日"],
+    ["0.3715", "h:mm", "8:54"],
+    ["1.5", "[h]:mm", "36:00"],
+    ["80000", '0!.0,"万"', "8.0万"],
+    ["0.256", "0.0%", "25.6%"],
+    ["-1234.5", "_ * #,##0.00_ ;_ * -#,##0.00_ ", "-1,234.50"],
+    ["1500", "[$€-40C]#,##0.00", "€1,500.00"],
+  ];
+  const rows = cases.map(([value], index) => `<row><c s="${index + 1}"><v>${value}</v></c></row>`);
+  const parts = { ...workbookParts([rows.join("")]), "xl/styles.xml": stylesOf(cases.map(([, format]) => format)) };
+  expect((await workbookText(zipOf(parts))).split("\n")).toEqual(["## 表1", ...cases.map(([, , text]) => text)]);
+});
