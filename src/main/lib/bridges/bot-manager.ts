@@ -4,18 +4,17 @@ import type { BotConfig, BotStatuses, BridgeStatus } from "@velmora/shared/types
 import type { BotStore } from "./bot-store.ts";
 import { type BridgeLog, createBridgeLog } from "./bridge-log.ts";
 import type { BridgeRegistryEntry } from "./bridge-registry.ts";
-import { type DeletedWorkspace, removeStoredBindings } from "./chat-bindings.ts";
+import { type ChatBindings, type DeletedWorkspace, removeStoredBindings } from "./chat-bindings.ts";
 
 /** A running bot. It is replaced by a new one at each start. */
 export interface BotBridge<Status extends BridgeStatus> {
+  readonly bindings: Pick<ChatBindings, "followMovedSessions" | "removeForDeletedWorkspace">;
   start(): Promise<void>;
   /** Replaces the connection. Everything else stays, such as runs and queues. */
   renew(): Promise<void>;
   /** A bot that is replaced leaves the end of its runs to the next one, and else its chats get no more messages. */
   stop(isReplaced?: boolean): void;
   getStatus(): Status;
-  followMovedSessions(): void;
-  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number;
 }
 
 export interface BotPlatform<Bot extends BotConfig, Status, Bridge> {
@@ -131,7 +130,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
 
   /** Bots that aren't running do this when they start. */
   followMovedSessions(): void {
-    for (const bridge of this.bridges.values()) bridge.followMovedSessions();
+    for (const bridge of this.bridges.values()) bridge.bindings.followMovedSessions();
   }
 
   /** Also changes the files of bots that aren't running. Returns how many bindings were removed. */
@@ -141,7 +140,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
       .read()
       .bots.map(
         ({ id }) =>
-          this.bridges.get(id)?.removeBindingsForDeletedWorkspace(deleted) ??
+          this.bridges.get(id)?.bindings.removeForDeletedWorkspace(deleted) ??
           removeStoredBindings(bindingsPath(id), deleted, this.log),
       );
     return counts.reduce((sum, count) => sum + count, 0);

@@ -1,5 +1,5 @@
-// Receives the messages of a DingTalk or WeChat bot. Phones send a picture and its text as two messages, so attachments
-// wait here for a text that the agent can take.
+// Receives the messages of a DingTalk or WeChat bot: a command is answered, any other text starts a run. Phones send a
+// picture and its text as two messages, so attachments wait here for a text that the agent can take.
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import {
   countAttachments,
@@ -7,16 +7,13 @@ import {
   saveAttachmentToSession,
   sortAttachments,
 } from "./chat-attachments.ts";
-import {
-  BridgeCommandHandler,
-  type BridgeCommandHandlerConfig,
-  type IncomingMessage,
-  NO_CHANNEL,
-} from "./command-handler.ts";
 import { isCommand } from "./command-lookups.ts";
 import { PendingAttachments } from "./pending-attachments.ts";
+import { ensureBinding, NO_CHANNEL, type TextBot, type TextMessage } from "./text-chats.ts";
+import { answerCommand } from "./text-commands.ts";
+import { TextRuns } from "./text-runs.ts";
 
-export interface ChatInboxConfig extends BridgeCommandHandlerConfig {
+export interface AttachmentRules {
   /** The word for attachments in replies. */
   noun: "图片" | "附件";
   maxPending: number;
@@ -24,45 +21,47 @@ export interface ChatInboxConfig extends BridgeCommandHandlerConfig {
 }
 
 export class ChatInbox {
-  readonly handler: BridgeCommandHandler;
-  readonly #config: ChatInboxConfig;
+  readonly runs: TextRuns;
+  readonly #bot: TextBot;
+  readonly #noun: AttachmentRules["noun"];
   readonly #pending: PendingAttachments;
 
-  constructor(config: ChatInboxConfig) {
-    this.handler = new BridgeCommandHandler(config);
-    this.#config = config;
-    this.#pending = new PendingAttachments(config.maxPending, config.log);
-    const sweeper = setInterval(() => this.#pending.dropExpired(), config.sweepIntervalMs).unref();
-    config.stopped.addEventListener("abort", () => clearInterval(sweeper));
+  constructor(bot: TextBot, { noun, maxPending, sweepIntervalMs }: AttachmentRules) {
+    this.runs = new TextRuns(bot);
+    this.#bot = bot;
+    this.#noun = noun;
+    this.#pending = new PendingAttachments(maxPending, bot.log);
+    const sweeper = setInterval(() => this.#pending.dropExpired(), sweepIntervalMs).unref();
+    bot.stopped.addEventListener("abort", () => clearInterval(sweeper));
   }
 
-  async receive(message: IncomingMessage, received: readonly ReceivedAttachment[]): Promise<void> {
+  /** Resolves when a command was answered or a run was started. */
+  async receive(message: TextMessage, received: readonly ReceivedAttachment[]): Promise<void> {
     const { chatId, text, reply } = message;
-    const { noun, stopped } = this.#config;
-    if (stopped.aborted) return;
+    if (this.#bot.stopped.aborted) return;
     if (!text.trim()) {
       if (received.length === 0) return;
       const counts = countAttachments(this.#pending.add(chatId, received));
       return reply(`📎 已收到 ${counts.join("和 ")}，请继续发送文字消息以触发处理。`);
     }
+    if (isCommand(text)) {
+      this.#pending.add(chatId, received);
+      return reply(answerCommand(this.#bot, this.runs, chatId, text));
+    }
 
     const attachments = sortAttachments([...this.#pending.take(chatId), ...received]);
-    if (attachments.length === 0 || isCommand(text)) {
+    if (attachments.length === 0) return this.runs.start(message);
+    if (this.runs.isActive(chatId)) {
       this.#pending.add(chatId, attachments);
-      return this.handler.handleIncomingMessage(message);
+      return reply(`❌ 上一条消息仍在处理中，${this.#noun}已暂存，请稍候再试`);
     }
-    if (this.handler.isSessionActive(chatId)) {
-      this.#pending.add(chatId, attachments);
-      return reply(`❌ 上一条消息仍在处理中，${noun}已暂存，请稍候再试`);
-    }
-
-    const binding = this.handler.ensureBinding(chatId);
+    const binding = ensureBinding(this.#bot, chatId);
     if (!binding) return reply(NO_CHANNEL);
     const workspace = getAgentWorkspace(binding.workspaceId);
-    if (!workspace) return reply(`⚠️ 当前未设置项目，无法保存${noun}`);
+    if (!workspace) return reply(`⚠️ 当前未设置项目，无法保存${this.#noun}`);
     const saved = attachments.map((attachment) =>
       saveAttachmentToSession(workspace.slug, binding.sessionId, attachment),
     );
-    await this.handler.handleIncomingMessage(message, saved);
+    await this.runs.start(message, saved);
   }
 }

@@ -7,7 +7,7 @@ import type { BotBridge } from "./bot-manager.ts";
 import { type BridgeLog, createBridgeLog, describeFailure } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
-import { createJsonBridgeChatBindingStore, type DeletedWorkspace } from "./chat-bindings.ts";
+import { ChatBindings } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
 import { ChatWaits } from "./chat-waits.ts";
 import { DingTalkApi, postToWebhook } from "./dingtalk-api.ts";
@@ -20,13 +20,13 @@ import { unsealSecret } from "./sealed-secret.ts";
 import { isAllowedSender, StrangerReplies } from "./sender-gate.ts";
 
 const MAX_WEBHOOK_CACHE = 200;
-const PENDING_IMAGES_MAX = 20;
-const SWEEP_INTERVAL_MS = 20 * 60_000;
+const ATTACHMENTS = { noun: "图片", maxPending: 20, sweepIntervalMs: 20 * 60_000 } as const;
 const FIRST_RECONNECT_MS = 1000;
 /** If a connection has lasted this long, the pauses before new attempts begin anew. */
 const STEADY_MS = 60_000;
 
 export class DingTalkBridge implements BotBridge<BridgeStatus> {
+  readonly bindings: ChatBindings;
   readonly #needs: BridgeNeeds;
   readonly #log: BridgeLog;
   readonly #life = new AbortController();
@@ -49,25 +49,26 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     this.#needs = needs;
     this.#log = createBridgeLog(`钉钉 Bridge/${bot.name}`);
     this.#waits = new ChatWaits(getDingTalkBotWaitsPath(bot.id), needs.lastWords, this.#log);
-    this.#inbox = new ChatInbox({
-      needs,
-      log: this.#log,
-      stopped: this.#life.signal,
-      bindingStore: createJsonBridgeChatBindingStore(getDingTalkBotBindingsPath(bot.id), this.#log),
-      waits: this.#waits,
-      sendLater: async ({ chatId, senderId, returnAddress = "" }, text) => {
-        if (!isAllowedSender(this.#bot, senderId)) return;
-        const sessionWebhook = unsealSecret(returnAddress, "回复地址", this.#log);
-        await this.#send({ conversationId: chatId, sessionWebhook }, text);
+    this.bindings = new ChatBindings(getDingTalkBotBindingsPath(bot.id), needs.agents.sessions, this.#log);
+    this.#inbox = new ChatInbox(
+      {
+        needs,
+        log: this.#log,
+        stopped: this.#life.signal,
+        bindings: this.bindings,
+        waits: this.#waits,
+        sendLater: async ({ chatId, senderId, returnAddress = "" }, text) => {
+          if (!isAllowedSender(this.#bot, senderId)) return;
+          const sessionWebhook = unsealSecret(returnAddress, "回复地址", this.#log);
+          await this.#send({ conversationId: chatId, sessionWebhook }, text);
+        },
+        getDefaultWorkspaceId: () => this.#bot.defaultWorkspaceId,
+        onWorkspaceSwitched: (workspaceId) => {
+          this.#bot = dingTalkBots.setDefaultWorkspace(bot.id, workspaceId);
+        },
       },
-      getDefaultWorkspaceId: () => this.#bot.defaultWorkspaceId,
-      onWorkspaceSwitched: (workspaceId) => {
-        this.#bot = dingTalkBots.setDefaultWorkspace(bot.id, workspaceId);
-      },
-      noun: "图片",
-      maxPending: PENDING_IMAGES_MAX,
-      sweepIntervalMs: SWEEP_INTERVAL_MS,
-    });
+      ATTACHMENTS,
+    );
   }
 
   get clientId(): string {
@@ -103,7 +104,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     if (signal.aborted) return;
     this.#setStatus({ status: "connected", connectedAt: Date.now() });
     this.#log.info("Stream 连接已建立");
-    void this.#inbox.handler.tellLeftBehind();
+    void this.#inbox.runs.tellLeftBehind();
   }
 
   stop(isReplaced = false): void {
@@ -113,14 +114,6 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     this.#disconnect();
     this.#setStatus({ status: "disconnected" });
     this.#log.info("已停止");
-  }
-
-  followMovedSessions(): void {
-    this.#inbox.handler.followMovedSessions();
-  }
-
-  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
-    return this.#inbox.handler.removeBindingsForDeletedWorkspace(deleted);
   }
 
   // --- The connection ---

@@ -82,12 +82,12 @@ export class WeChatBridgeManager {
   }
 
   followMovedSessions(): void {
-    this.#receiver?.inbox.handler.followMovedSessions();
+    this.#receiver?.bindings.followMovedSessions();
   }
 
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
     return (
-      this.#receiver?.inbox.handler.removeBindingsForDeletedWorkspace(deleted) ??
+      this.#receiver?.bindings.removeForDeletedWorkspace(deleted) ??
       removeStoredBindings(getWeChatBindingsPath(), deleted, log)
     );
   }
@@ -124,7 +124,7 @@ export class WeChatBridgeManager {
     };
     this.#receiver = new WeChatReceiver(credentials, { ...this.#needs, onContact }, signal, log);
     this.#poll(this.#receiver);
-    void this.#receiver.inbox.handler.tellLeftBehind();
+    void this.#receiver.inbox.runs.tellLeftBehind();
   }
 
   #followContact(isReached: boolean): void {

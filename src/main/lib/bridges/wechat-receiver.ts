@@ -6,7 +6,7 @@ import { getWeChatBindingsPath, getWeChatWaitsPath } from "../storage/config-pat
 import type { BridgeLog } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
-import { createJsonBridgeChatBindingStore } from "./chat-bindings.ts";
+import { ChatBindings } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
 import { cutIntoPieces, textOf } from "./chat-text.ts";
 import { ChatWaits } from "./chat-waits.ts";
@@ -25,8 +25,7 @@ import {
 import { type PollNeeds, WeChatPoll } from "./wechat-poll.ts";
 
 const WECHAT_AGENT_SOURCE_MARKER = "（消息通过微信 Bot 发送）";
-const PENDING_MAX = 15;
-const SWEEP_INTERVAL_MS = 7 * 60_000;
+const ATTACHMENTS = { noun: "附件", maxPending: 15, sweepIntervalMs: 7 * 60_000 } as const;
 const REPLY_PIECE_LENGTH = 4000;
 
 /** An attachment, or a notice that it was skipped. */
@@ -35,6 +34,7 @@ type Download = ReceivedAttachment | string;
 export class WeChatReceiver {
   readonly poll: WeChatPoll;
   readonly inbox: ChatInbox;
+  readonly bindings: ChatBindings;
   readonly #client: ILinkClient;
   readonly #stopped: AbortSignal;
   readonly #log: BridgeLog;
@@ -58,24 +58,25 @@ export class WeChatReceiver {
       stopped,
       log,
     });
+    this.bindings = new ChatBindings(getWeChatBindingsPath(), needs.agents.sessions, log);
     const waits = new ChatWaits(getWeChatWaitsPath(), needs.lastWords, log);
     stopped.addEventListener("abort", () => waits.forget());
-    this.inbox = new ChatInbox({
-      needs,
-      log,
-      stopped,
-      bindingStore: createJsonBridgeChatBindingStore(getWeChatBindingsPath(), log),
-      waits,
-      sendLater: async ({ chatId, returnAddress = "" }, text) => {
-        if (chatId === this.#ownerId) await this.#send(chatId, text, unsealSecret(returnAddress, "回复凭据", log));
+    this.inbox = new ChatInbox(
+      {
+        needs,
+        log,
+        stopped,
+        bindings: this.bindings,
+        waits,
+        sendLater: async ({ chatId, returnAddress = "" }, text) => {
+          if (chatId === this.#ownerId) await this.#send(chatId, text, unsealSecret(returnAddress, "回复凭据", log));
+        },
+        getDefaultWorkspaceId: () => getWeChatConfig().defaultWorkspaceId,
+        onWorkspaceSwitched: updateWeChatDefaultWorkspace,
+        transformAgentInput: appendWeChatAgentSourceMarker,
       },
-      getDefaultWorkspaceId: () => getWeChatConfig().defaultWorkspaceId,
-      onWorkspaceSwitched: updateWeChatDefaultWorkspace,
-      transformAgentInput: appendWeChatAgentSourceMarker,
-      noun: "附件",
-      maxPending: PENDING_MAX,
-      sweepIntervalMs: SWEEP_INTERVAL_MS,
-    });
+      ATTACHMENTS,
+    );
   }
 
   async #handleMessage(message: WeChatMessage): Promise<void> {

@@ -4,11 +4,6 @@ import type { FeishuBotConfig, FeishuBridgeStatus } from "@velmora/shared/types/
 import type { BotBridge } from "../bridges/bot-manager.ts";
 import { describeFailure } from "../bridges/bridge-log.ts";
 import type { BridgeNeeds } from "../bridges/bridge-needs.ts";
-import {
-  createJsonBridgeChatBindingStore,
-  type DeletedWorkspace,
-  isBindingForDeletedWorkspace,
-} from "../bridges/chat-bindings.ts";
 import { ChatWaits } from "../bridges/chat-waits.ts";
 import { getDecryptedBotAppSecret } from "../bridges/feishu-config.ts";
 import { getFeishuBotBindingsPath, getFeishuBotWaitsPath } from "../storage/config-paths.ts";
@@ -45,10 +40,8 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     this.#bot = bot;
     this.#needs = needs;
     this.unstarted = unstarted;
-    this.bindings = new FeishuBindings(
-      createJsonBridgeChatBindingStore(getFeishuBotBindingsPath(bot.id), log),
-      needs.agents.sessions,
-      () => this.#setStatus({}),
+    this.bindings = new FeishuBindings(getFeishuBotBindingsPath(bot.id), needs.agents.sessions, () =>
+      this.#setStatus({}),
     );
   }
 
@@ -116,14 +109,6 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   /** Sends the card as a new message. Errors are only logged. */
   async sendCardToChat(chatId: string, card: FeishuCard): Promise<void> {
     await this.#parts?.context.messenger.post(chatId, card);
-  }
-
-  followMovedSessions(): void {
-    this.bindings.followMovedSessions();
-  }
-
-  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
-    return this.bindings.remove((binding) => isBindingForDeletedWorkspace(binding, deleted));
   }
 
   #assemble(credentials: FeishuCredentials): Parts {

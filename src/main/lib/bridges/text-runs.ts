@@ -1,0 +1,143 @@
+// Starts runs for the messages of a DingTalk or WeChat bot's chats, and sends their answers back as plain text.
+import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
+import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { listAskingSessions } from "../approvals/pending-requests.ts";
+import type { RunOutcome } from "../run/contracts.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
+import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from "./chat-attachments.ts";
+import { addToAnswer, describeWaiting, runForChat, WHERE_TO_ANSWER } from "./chat-run.ts";
+import { defuseTags } from "./chat-text.ts";
+import { type ChatWait, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
+import { sealSecret } from "./sealed-secret.ts";
+import { ensureBinding, NO_CHANNEL, type TextBot, type TextMessage } from "./text-chats.ts";
+
+/** Else the agent answers with tables and links to files, as for the desktop. */
+const FOR_AGENT = `<!--
+这条消息来自手机上的聊天软件，回复在那里以纯文本显示。
+- 不要用 Markdown：标题和强调直接写成文字，表格改为逐行列出。
+- 对方打不开这台电脑上的文件，要紧的内容直接写进回复。
+- 不要调用 AskUserQuestion，对方无法在聊天里作答；需要补充什么，就在回复里问。
+-->`;
+
+export class TextRuns {
+  readonly #bot: TextBot;
+  /** The runs in progress, and whether their own chat has stopped them. */
+  readonly #runs = new Set<{ chatId: string; sessionId: string; isStoppedByChat: boolean }>();
+
+  constructor(bot: TextBot) {
+    this.#bot = bot;
+  }
+
+  /** True while the chat's session has a run, whoever has started it. */
+  isActive(chatId: string): boolean {
+    const { bindings, needs } = this.#bot;
+    const sessionId = bindings.getUsable(chatId)?.sessionId;
+    if (!sessionId) return false;
+    // Also counts runs that are still being prepared, which aren't active yet.
+    const isStarting = [...this.#runs].some((run) => run.sessionId === sessionId && !run.isStoppedByChat);
+    return isStarting || needs.agents.agent.isAgentSessionActive(sessionId);
+  }
+
+  /** Resolves when the run was started, or was refused in the chat. */
+  async start(message: TextMessage, attachments: readonly BridgeAttachment[] = []): Promise<void> {
+    const { needs, log, stopped, waits } = this.#bot;
+    const { chatId, senderId, returnAddress, reply } = message;
+    const announced = getSettings().agentChannelId ? ensureBinding(this.#bot, chatId) : undefined;
+    if (!announced) return reply(NO_CHANNEL);
+    const { sessionId } = announced;
+    if (this.isActive(chatId)) {
+      const isAsking = listAskingSessions(needs.agents).has(sessionId);
+      return reply(isAsking ? `❓ Agent 在等你回答。${WHERE_TO_ANSWER}` : "❌ 上一条消息仍在处理中，请稍候再试");
+    }
+    const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
+    const title = needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || "新工作";
+    const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: seal(returnAddress) });
+    // If the notice can't be sent, the run starts all the same.
+    await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
+
+    // Checked again, since the session or its workspace may have been deleted while the notice was sent.
+    const binding = stopped.aborted ? undefined : ensureBinding(this.#bot, chatId);
+    if (!binding) {
+      wait.end();
+      return stopped.aborted ? undefined : reply("当前项目已不可用，请在Velmora中重新选择项目后再试。");
+    }
+    if (binding.sessionId !== sessionId) wait.change({ sessionId: binding.sessionId });
+    const text = defuseTags(message.text.trim()) || LOOK_AT_FILES;
+    void this.#run(binding, buildAttachedFilesBlock(attachments) + text, reply).finally(wait.end);
+  }
+
+  /** False if the chat has no session. */
+  stop(chatId: string): boolean {
+    const { bindings, needs, log } = this.#bot;
+    const sessionId = bindings.getUsable(chatId)?.sessionId;
+    if (!sessionId) return false;
+    for (const run of this.#runs) if (run.sessionId === sessionId && run.chatId === chatId) run.isStoppedByChat = true;
+    needs.agents.agent.stopAgent(sessionId).catch((error) => log.error("停止 Agent 失败:", error));
+    return true;
+  }
+
+  /** Answers the chats that a quit, a crash or an earlier bot in this one's place has left waiting. */
+  async tellLeftBehind(): Promise<void> {
+    await Promise.all(this.#bot.waits.takeOver().map((wait) => this.#tellEnd(wait)));
+  }
+
+  async #tellEnd(wait: ChatWait & OpenWait): Promise<void> {
+    const { needs, log, stopped, sendLater } = this.#bot;
+    await untilRunEnds(needs.agents.agent, wait);
+    if (stopped.aborted) return;
+    const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
+    const answer = messages.reduce((text, message) => addToAnswer(text, { kind: "sdk_message", message }), "");
+    await sendLater(wait, describeEnd(outcome, answer)).catch((error) => log.error("发送回复失败:", error));
+    wait.end();
+  }
+
+  async #run(binding: BridgeChatBinding, rawUserMessage: string, reply: TextMessage["reply"]): Promise<void> {
+    const { needs, log, stopped, transformAgentInput } = this.#bot;
+    const { chatId, sessionId, workspaceId } = binding;
+    const { agentChannelId = "", agentModelId } = getSettings();
+    const run = { chatId, sessionId, isStoppedByChat: false };
+    const startedAt = Date.now();
+    let answer = "";
+    this.#runs.add(run);
+    const input = {
+      sessionId,
+      userMessage: `${FOR_AGENT}\n\n${transformAgentInput?.(rawUserMessage) ?? rawUserMessage}`,
+      rawUserMessage,
+      channelId: binding.channelId || agentChannelId,
+      modelId: binding.modelId || agentModelId,
+      workspaceId: workspaceId || undefined,
+    };
+    const outcome = await runForChat(needs, input, {
+      said: rawUserMessage,
+      follow(payload) {
+        answer = addToAnswer(answer, payload);
+        const waiting = describeWaiting(payload);
+        if (waiting && !stopped.aborted) reply(waiting).catch((error) => log.error("发送提示失败:", error));
+      },
+    });
+    this.#runs.delete(run);
+    if (stopped.aborted || (run.isStoppedByChat && outcome.status === "stopped")) return;
+
+    const text = describeEnd(outcome, answer);
+    if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
+    else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${cutText(text, 100, "...")}`);
+    await reply(text).catch((error) => log.error("发送回复失败:", error));
+  }
+}
+
+/** Returns "" if there is no secure storage. The address is only needed after a restart. */
+function seal(returnAddress: string): string {
+  try {
+    return sealSecret(returnAddress);
+  } catch {
+    return "";
+  }
+}
+
+function describeEnd(outcome: RunOutcome, answer: string): string {
+  if (outcome.status === "failed") return `❌ Agent 错误: ${redactSensitiveLogText(outcome.error)}`;
+  if (outcome.status === "finished") return answer.trim() || "✅ Agent 已完成（无文本输出）";
+  return outcome.status === "paused" ? "⏹️ Agent 已中断。发送“继续”可以接着做。" : "⏹️ Agent 已中断";
+}
