@@ -16,6 +16,7 @@ import type {
   RemoteTranscript,
 } from "@velmora/shared/types/remote-control.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { asksToGoOn } from "@velmora/shared/utils/go-on.ts";
 import type { Page } from "../../../host/host.ts";
 import { readSubmittedPlan } from "../approvals/plan-files.ts";
 import { type AnswerNeeds, createRequestAnswers, type RequestAnswers } from "../approvals/request-answers.ts";
@@ -116,6 +117,10 @@ export class RemoteAgentApi {
     if (agent.isAgentSessionBusy(sessionId)) {
       const page = this.#needs.getMainPage();
       if (!page) throw new Error("请先在电脑上打开Velmora窗口");
+      if (asksToGoOn(text) && agent.isAgentSessionInterrupted(sessionId)) {
+        agent.resumeAgent(sessionId, page).catch(reportRefusal);
+        return { userItemId, disposition: "started" };
+      }
       const waiting = { ...input, queueMessageId: uuid, dispatch: "after_current" } as const;
       const { disposition } = await agent.submitOrEnqueueAgentMessage(waiting, page);
       // Resumes the interrupted run first, since the phone has no other way to do so. The message waits until it has

@@ -126,6 +126,16 @@ test("a message for an interrupted session lets that go on first", async () => {
   expect(world.adapter.queries.at(-1)?.prompt).toMatch(/来自手机.*再改改/s);
 });
 
+test("an interrupted session goes on at a word, which isn't a message of its own", async () => {
+  const { phone, world, sessionId } = await pair(workUntilStopped(), reply("做完了"));
+  const running = world.send(sessionId, "慢慢做");
+  await until(() => world.adapter.queries.length === 1);
+  await Promise.all([world.agent.pauseAgent(sessionId), running]);
+  expect(await phone.ask("send_message", { sessionId, text: "继续" })).toMatchObject({ disposition: "started" });
+  await until(() => world.transcript(sessionId).includes("assistant: 做完了"));
+  expect(world.transcript(sessionId).filter((line) => line.startsWith("user"))).toEqual(["user: 慢慢做"]);
+});
+
 test("only the exact words approve, and a plan that has changed is not shown", async () => {
   const { phone, world, sessionId } = await pair();
   const pending = async () => (await phone.ask("get_transcript", { sessionId })).pending[0];
