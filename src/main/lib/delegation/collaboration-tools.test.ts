@@ -317,6 +317,7 @@ describe("a mention", () => {
       return world.adapter.queries.at(-1)!.prompt!.includes("会计的回复");
     };
     expect([await brings("怎么说？"), await brings("再说说")]).toEqual([true, false]);
+    expect((await call("wait_for_delegations")).delegations).toEqual([]);
     play((run) => {
       run.push({ type: "system", subtype: "compact_boundary" } as SDKMessage);
       return remembers(run);

@@ -14,6 +14,7 @@ import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialis
 import { buildDelegationTaskWithSharedContext, summarizeChildResult } from "./delegation-texts.ts";
 import type { Delegations } from "./delegations.ts";
 import { assertCanCreateDelegation, startDelegation } from "./start-delegation.ts";
+import { replyKey } from "./told-ends.ts";
 
 const HISTORY_MESSAGES = 6;
 const REPORTED_RESULTS = 6;
@@ -132,9 +133,6 @@ export function createMentions(delegations: Delegations) {
 
 const specialistIds = (ids: readonly string[]) =>
   [...new Set(ids)].filter((id) => id.trim() && !isBuiltinAgentPersona(id.trim()));
-
-/** Identifies a reply. The key changes when the specialist has continued to work. */
-const replyKey = ({ id, piEntryBindings = {} }: AgentSessionMeta) => `${id} ${Object.keys(piEntryBindings).length}`;
 
 const isSummary = (message: object) => "subtype" in message && message.subtype === "compact_boundary";
 

@@ -7,12 +7,25 @@ import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { inTurns } from "../storage/in-turns.ts";
 import type { Parent } from "./delegation-context.ts";
 
+/**
+ * Identifies the reply of a specialist whom the person has named: the parent is told of it with a message. The key changes
+ * when the specialist has continued to work.
+ */
+export const replyKey = ({ id, piEntryBindings = {} }: AgentSessionMeta) =>
+  `${id} ${Object.keys(piEntryBindings).length}`;
+
 /** Those of the parent's children that have ended, and whose end it doesn't know. */
 export async function findUntoldEnds(
   { sessionId, delegations: { agents } }: Parent,
   children: readonly AgentSessionMeta[],
 ): Promise<AgentSessionMeta[]> {
-  const ended = children.filter((child) => child.endToldBy !== undefined && child.delegationStatus !== "running");
+  const { toldSpecialistReplies = {} } = agents.sessions.getAgentSessionMeta(sessionId) ?? {};
+  const ended = children.filter(
+    (child) =>
+      child.endToldBy !== undefined &&
+      child.delegationStatus !== "running" &&
+      !Object.hasOwn(toldSpecialistReplies, replyKey(child)),
+  );
   const unheard = new Set(ended.flatMap(({ endToldBy }) => endToldBy || []));
   const firstAt = Math.min(...ended.map(({ createdAt }) => createdAt));
   function* newestFirst() {
