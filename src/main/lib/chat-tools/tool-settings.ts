@@ -14,17 +14,29 @@ const LEGACY_ID = "web-search";
 type Fields = Record<string, string>;
 
 const TOOL_FIELDS = defineFields<ChatToolMeta>("Chat 工具", {
-  text: ["description", "icon", "category", "executorType", "systemPromptAppend"],
-  record: ["httpConfig"],
+  id: "text",
+  name: "text",
+  description: "text",
+  params: "records",
+  icon: "text",
+  category: "text",
+  executorType: "text",
+  systemPromptAppend: "text",
+  httpConfig: "record",
 });
 const PARAMETER_FIELDS = defineFields<ChatToolParameter>("Chat 工具参数", {
-  text: ["name", "type", "description"],
-  flag: ["required"],
-  texts: ["enum"],
+  name: "text",
+  type: "text",
+  description: "text",
+  required: "flag",
+  enum: "texts",
 });
 const REQUEST_FIELDS = defineFields<NonNullable<ChatToolMeta["httpConfig"]>>("Chat 工具请求", {
-  text: ["urlTemplate", "method", "bodyTemplate", "resultPath"],
-  record: ["headers"],
+  urlTemplate: "text",
+  method: "text",
+  headers: "record",
+  bodyTemplate: "text",
+  resultPath: "text",
 });
 
 export interface ChatToolsConfig {

@@ -17,10 +17,16 @@ interface ConversationIndex {
 }
 
 const FIELDS = defineFields<ConversationMeta>("对话", {
-  text: ["title", "modelId", "channelId", "sessionId"],
-  number: ["createdAt", "updatedAt"],
-  flag: ["pinned", "archived"],
-  texts: ["contextDividers"],
+  id: "text",
+  title: "text",
+  modelId: "text",
+  channelId: "text",
+  createdAt: "number",
+  updatedAt: "number",
+  pinned: "flag",
+  archived: "flag",
+  contextDividers: "texts",
+  sessionId: "text",
 });
 
 const LIST = defineRecordList<ConversationMeta>("conversations", z.looseObject({ id: z.string() }));

@@ -10,13 +10,17 @@ import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const CONFIG_FIELDS = defineFields<SystemPromptConfig>("系统提示词配置", {
-  text: ["defaultPromptId"],
-  flag: ["appendDateTimeAndUserName"],
+  prompts: "records",
+  defaultPromptId: "text",
+  appendDateTimeAndUserName: "flag",
 });
 const PROMPT_FIELDS = defineFields<SystemPrompt>("系统提示词", {
-  text: ["name", "content"],
-  flag: ["isBuiltin"],
-  number: ["createdAt", "updatedAt"],
+  id: "text",
+  name: "text",
+  content: "text",
+  isBuiltin: "flag",
+  createdAt: "number",
+  updatedAt: "number",
 });
 
 export function getSystemPromptConfig(): SystemPromptConfig {

@@ -20,12 +20,23 @@ import { CONFIG_VERSION, migrateModelChannels } from "./model-channel-migrations
 import { lazySafeStorage } from "./safe-storage.ts";
 
 const FIELDS = defineFields<ModelChannel>("渠道", {
-  text: ["name", "provider", "baseUrl", "apiKey"],
-  number: ["createdAt", "updatedAt"],
-  flag: ["enabled"],
-  record: ["officialCloud"],
+  id: "text",
+  officialCloud: "record",
+  name: "text",
+  provider: "text",
+  baseUrl: "text",
+  apiKey: "text",
+  models: "records",
+  enabled: "flag",
+  createdAt: "number",
+  updatedAt: "number",
 });
-const MODEL_FIELDS = defineFields<ChannelModel>("渠道模型", { text: ["name"], flag: ["enabled"] });
+const MODEL_FIELDS = defineFields<ChannelModel>("渠道模型", {
+  id: "text",
+  name: "text",
+  enabled: "flag",
+  source: "text",
+});
 
 /** Leaves out channels that people have entered in older versions. They stay in the file. */
 export function listModelChannels(): ModelChannel[] {

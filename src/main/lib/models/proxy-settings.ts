@@ -23,8 +23,10 @@ interface StoredProxySettings extends ProxySettings {
 
 const PRIVATE = 0o600;
 const FIELDS = defineFields<StoredProxySettings>("代理配置", {
-  text: ["mode", "manualUrl", "manualCredentials"],
-  flag: ["enabled"],
+  enabled: "flag",
+  mode: "text",
+  manualUrl: "text",
+  manualCredentials: "text",
 });
 const READING = { mode: PRIVATE, accepts: isRecord };
 

@@ -1,10 +1,8 @@
-import { SETTINGS, type SettingName } from "@velmora/shared/config/settings.ts";
+import { SETTINGS } from "@velmora/shared/config/settings.ts";
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
-import { defineFields } from "../storage/record-fields.ts";
-
-const names = Object.keys(SETTINGS) as SettingName[];
+import { defineFields, type FieldKinds } from "../storage/record-fields.ts";
 
 export const SETTINGS_FIELDS = defineFields<AppSettings>(
   "设置",
-  Object.groupBy(names, (name) => SETTINGS[name].kind),
+  Object.fromEntries(Object.entries(SETTINGS).map(([name, { kind }]) => [name, kind])) as FieldKinds<AppSettings>,
 );

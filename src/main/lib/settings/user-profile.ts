@@ -6,7 +6,7 @@ import { getUserProfilePath } from "../storage/config-paths.ts";
 import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
-const FIELDS = defineFields<UserProfile>("用户档案", { text: ["userName", "avatar"] });
+const FIELDS = defineFields<UserProfile>("用户档案", { userName: "text", avatar: "text" });
 
 /** Missing and empty fields get their default. Never fails. */
 export function getUserProfile(): UserProfile {

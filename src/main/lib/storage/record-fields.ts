@@ -8,6 +8,26 @@ const KINDS = {
   flag: (value: unknown) => typeof value === "boolean",
   texts: (value: unknown) => Array.isArray(value) && value.every((entry) => typeof entry === "string"),
   record: isRecord,
+  records: (value: unknown) => Array.isArray(value) && value.every(isRecord),
+  any: () => true,
+};
+
+type Kind = keyof typeof KINDS;
+type KindOf<Value> = Value extends string
+  ? "text"
+  : Value extends number
+    ? "number"
+    : Value extends boolean
+      ? "flag"
+      : Value extends readonly string[]
+        ? "texts"
+        : Value extends readonly object[]
+          ? "records"
+          : "record";
+
+/** The kind of each field. The type check names a field that is missing here. */
+export type FieldKinds<Stored> = {
+  [Field in keyof Stored]-?: unknown extends Stored[Field] ? "any" : KindOf<NonNullable<Stored[Field]>>;
 };
 
 export interface RecordFields<Stored> {
@@ -18,14 +38,8 @@ export interface RecordFields<Stored> {
 }
 
 /** `name` stands for the record in error messages. */
-export function defineFields<Stored extends object>(
-  name: string,
-  fields: { [Kind in keyof typeof KINDS]?: readonly (keyof Stored & string)[] },
-): RecordFields<Stored> {
-  const checks = new Map<string, (value: unknown) => boolean>();
-  for (const [kind, names] of Object.entries(fields)) {
-    for (const field of names) checks.set(field, KINDS[kind as keyof typeof KINDS]);
-  }
+export function defineFields<Stored extends object>(name: string, kinds: FieldKinds<Stored>): RecordFields<Stored> {
+  const checks = new Map(Object.entries<Kind>(kinds).map(([field, kind]) => [field, KINDS[kind]]));
   const findBad = (record: object) =>
     Object.entries(record).flatMap(([field, value]) =>
       value === undefined || value === null || checks.get(field)?.(value) !== false ? [] : [field],

@@ -28,8 +28,22 @@ const LIST = defineRecordList<AgentWorkspace>(
 );
 
 const FIELDS = defineFields<AgentWorkspace>("项目", {
-  text: ["name", "projectRootPath", "externalPath"],
-  number: ["createdAt", "updatedAt"],
+  id: "text",
+  name: "text",
+  slug: "text",
+  projectRootPath: "text",
+  projectRootStatus: "text",
+  createdAt: "number",
+  updatedAt: "number",
+  externalPath: "text",
+  sourceKind: "text",
+  projectId: "text",
+  principalId: "text",
+  companyId: "text",
+  cloudWorkspaceId: "text",
+  projectName: "text",
+  projectStatus: "text",
+  projectTarget: "any",
 });
 
 /** Whether the list had to be restored since the program's start. */
