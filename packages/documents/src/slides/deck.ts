@@ -1,5 +1,4 @@
 // An existing deck: its slides in order, and on each the shapes that people see, with numbers.
-
 import { OfficeFile, type OfficeUse } from "../office-file.ts";
 import { attribute, child, childElements, descendants, type Element, isElement } from "../xml.ts";
 

@@ -1,6 +1,5 @@
 // The looks of a workbook's cells. A cell names one by its number; a change makes a new one from the old, so that whatever
 // isn't changed about it stays.
-
 import {
   attribute,
   child,

@@ -1,5 +1,4 @@
 // A workbook whose cells can be read and changed. Charts, pivot tables and whatever else it holds stay as they are.
-
 import { OfficeFile, type OfficeUse } from "../office-file.ts";
 import { Problem } from "../problem.ts";
 import {

@@ -1,5 +1,4 @@
 // Charts of a new document. They are real ones: their data can be edited in Word.
-
 import { OfficeFile } from "@velmora/documents/office-file.ts";
 import { descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { ChartRun, type ChartRunOptions } from "docx/charts";

@@ -1,5 +1,4 @@
 // What contracts have: references to other clauses, comments, and clauses that are numbered by Word.
-
 import { openDocument } from "@velmora/documents/word/document.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";

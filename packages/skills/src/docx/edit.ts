@@ -1,6 +1,5 @@
 // Changes an existing Word document in its own XML, so that everything else about it stays as it is. New parts look
 // like their neighbours.
-
 import {
   headingLevel,
   listBlocks,

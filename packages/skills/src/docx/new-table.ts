@@ -1,5 +1,4 @@
 // A new table in an existing document. It looks like one that is there.
-
 import { rowCells, tableRows, type WordDocument } from "@velmora/documents/word/document.ts";
 import {
   attribute,

@@ -1,6 +1,5 @@
 // Puts new words into paragraphs. Notes and formulas belong to what is said beside them, so the new words say where they
 // stand, by the marks that the reader shows: else the source of one claim would end behind another.
-
 import { listBlocks, type WordDocument } from "@velmora/documents/word/document.ts";
 import { listMarks } from "@velmora/documents/word/marks.ts";
 import {

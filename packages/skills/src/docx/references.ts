@@ -1,6 +1,5 @@
 // References to numbered clauses, such as "见第五条". Word works them out anew only when somebody asks it to, so they follow
 // here when clauses come or go.
-
 import { paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
 import { readNumbers } from "@velmora/documents/word/numbering.ts";
 import { attribute, closest, descendants } from "@velmora/documents/xml.ts";

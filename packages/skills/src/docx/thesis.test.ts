@@ -1,5 +1,4 @@
 // What theses and reports have: notes, formulas and tables, which later changes must not mix up.
-
 import { openDocument } from "@velmora/documents/word/document.ts";
 import { attribute, child, descendants } from "@velmora/documents/xml.ts";
 import {

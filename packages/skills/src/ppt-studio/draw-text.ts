@@ -1,6 +1,5 @@
 // The paragraphs of a shape or a cell as HTML. What a paragraph doesn't say about its look, its shape does, then the
 // layout, then the master.
-
 import { attribute, child, childElements, type Element, isElement, type Name } from "@velmora/documents/xml.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import type { Theme } from "./theme.ts";

@@ -1,5 +1,4 @@
 // "ppt-studio.mjs" of the skill "ppt-studio".
-
 import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { DECK_COMMANDS, writeNewDeck } from "../pptx/commands.ts";
 import { makeDeck } from "../pptx/new.ts";

@@ -1,5 +1,4 @@
 // The styles that a person chooses from. They differ in where things stand, not only in their colours.
-
 import { type DeckStyle, PLAIN_STYLE, SANS } from "../pptx/style.ts";
 import { Problem } from "../shared/commands.ts";
 

@@ -1,5 +1,4 @@
 // Gives a chart of an existing deck other figures: in what it shows, and in the workbook that people open with "编辑数据".
-
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import { type Area, fixedArea, readArea } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";

@@ -1,5 +1,4 @@
 // What the skills for decks have in common: reading, changing, and writing a new one.
-
 import { requireOfficeName } from "@velmora/documents/office-file.ts";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";

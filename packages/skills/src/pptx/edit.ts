@@ -1,5 +1,4 @@
 // Changes an existing deck in its own XML: words and pictures are exchanged, the look stays.
-
 import { type Deck, notesShape, repeatedTexts, type Shape, type Slide } from "@velmora/documents/slides/deck.ts";
 import {
   attribute,

@@ -1,5 +1,4 @@
 // Last quarter's deck with the new figures.
-
 import { type Deck, openDeck } from "@velmora/documents/slides/deck.ts";
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, create, descendants, setAttribute } from "@velmora/documents/xml.ts";

@@ -1,5 +1,4 @@
 // Whole slides of a deck: copying, moving and deleting them, with all that hangs on them.
-
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import { type Deck, notesShape, type Slide } from "@velmora/documents/slides/deck.ts";
 import {

@@ -1,5 +1,4 @@
 // Adds rows to a table on a slide and takes them out. Cells may reach over several rows: the first one says over how many.
-
 import {
   attribute,
   child,

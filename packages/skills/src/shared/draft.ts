@@ -1,5 +1,4 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
-
 import { dropForbidden } from "@velmora/documents/xml-text.ts";
 import type { Code, Nodes, Root, RootContent, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";

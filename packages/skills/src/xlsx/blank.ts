@@ -1,5 +1,4 @@
 // An empty workbook, as a beginning for new ones.
-
 import { NAMESPACES } from "@velmora/documents/xml.ts";
 import { strToU8, zipSync } from "fflate";
 import { FONTS } from "../shared/design.ts";

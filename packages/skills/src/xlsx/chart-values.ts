@@ -1,5 +1,4 @@
 // Charts keep the values of the cells that they show. Previews and phones draw these, so they follow the cells.
-
 import { readArea } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";

@@ -1,5 +1,4 @@
 // Charts in a workbook. They point at the cells of a table, so they follow the data and can be edited in Excel.
-
 import { cellName, fixedArea, readCell } from "@velmora/documents/workbook/addresses.ts";
 import { escapeXml } from "@velmora/documents/workbook/cells.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";

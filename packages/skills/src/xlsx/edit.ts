@@ -1,5 +1,4 @@
 // The changes that an agent can ask for in a workbook. Each is a record in the list of its family, in `operations`.
-
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";

@@ -1,6 +1,5 @@
 // Where a workbook holds formulas: in cells, names, charts, conditions, lists to choose from. When a sheet is renamed or its
 // rows move, all of them have to follow.
-
 import { cellName } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { sheetsIn } from "@velmora/documents/workbook/formula-text.ts";

@@ -1,5 +1,4 @@
 // Filters, rules and tables around records take in new ones that come right below.
-
 import { type Area, readArea } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";

@@ -1,5 +1,4 @@
 // Rows that come in between. Formulas, names, charts, rules and merged cells follow.
-
 import { moveRows } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";

@@ -1,5 +1,4 @@
 // "xlsx.mjs" of the skill "xlsx".
-
 import { type OfficeUse, requireOfficeName } from "@velmora/documents/office-file.ts";
 import { addResults } from "@velmora/documents/workbook/missing-results.ts";
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";

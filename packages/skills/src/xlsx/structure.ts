@@ -1,5 +1,4 @@
 // Changes in how a workbook is made up: sheets that are renamed, hidden or deleted. Formulas, names and charts follow.
-
 import { cellName } from "@velmora/documents/workbook/addresses.ts";
 import { namesSheet, renameInFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";

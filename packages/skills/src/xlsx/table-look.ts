@@ -1,6 +1,5 @@
 // How tables look that this program makes: a strong row of names that stays in view, light lines, numbers in fitting formats,
 // columns as wide as their texts, and a print that fits the paper.
-
 import { type Area, areaName, cellName, readArea } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Look } from "@velmora/documents/workbook/styles.ts";

@@ -1,5 +1,4 @@
 // A table of data in a sheet: a row of names, below it the data, and perhaps a total, which is no data.
-
 import { type Area, columnName } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";

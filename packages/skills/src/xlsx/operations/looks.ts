@@ -1,5 +1,4 @@
 // Operations that change only how cells look.
-
 import { type Area, areaName, readArea } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";

@@ -1,5 +1,4 @@
 // Operations on the rows of a sheet.
-
 import { columnName } from "@velmora/documents/workbook/addresses.ts";
 import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";

@@ -1,5 +1,4 @@
 // Operations on whole sheets.
-
 import { percentFormat, readMoment, readNumber } from "@velmora/documents/workbook/values.ts";
 import * as z from "zod/mini";
 import { readText } from "../../shared/files.ts";

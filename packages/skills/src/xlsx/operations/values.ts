@@ -1,5 +1,4 @@
 // Operations that write values and formulas into cells.
-
 import { type Area, areaName, readArea, readCell } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
