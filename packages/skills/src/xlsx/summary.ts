@@ -1,6 +1,6 @@
 // Sums up a table in a sheet of its own. Every figure is a formula on the raw data, so it can be followed and stays true.
-
 import { columnName, fixedArea } from "@velmora/documents/workbook/addresses.ts";
+import { isTimeFormat } from "@velmora/documents/workbook/formats.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { readAmount, type Value, withPlainDigits } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
@@ -107,26 +107,29 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
     // Where there are no numbers, there is no average, and that is no mistake.
     return calc === "average" ? `IFERROR(${figure},"")` : figure;
   };
-  const figure = (column: number, calc: Calculation, area: string, head: Condition[] = []) => {
-    for (let row = 2; row < totalRow; row++) {
-      setFormula(sheet, row, column, formula(calc, area, [...conditions(row), ...head]));
-    }
+  const figure = (column: number, calc: Calculation, { area, format }: Group, head: Condition[] = []) => {
     const total = head.length > 0 ? formula(calc, area, head) : `${CALCULATIONS[calc].all}(${area})`;
-    setFormula(sheet, totalRow, column, total);
+    for (let row = 2; row <= totalRow; row++) {
+      setFormula(sheet, row, column, row < totalRow ? formula(calc, area, [...conditions(row), ...head]) : total);
+      // Hours may add up to more than a day.
+      const numberFormat = format && isTimeFormat(format) ? "[h]:mm" : format;
+      const cell = sheet.editCell(row, column);
+      if (numberFormat && calc !== "count") cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+    }
   };
 
   let column = groups.length;
   for (const { column: name, calc } of summary.values) {
-    const area = areaOf(table, findColumn(table, name));
+    const source = asSource(workbook, table, findColumn(table, name));
     for (const head of heads) {
       column++;
       put(1, column, head ?? EMPTY, across!.format);
-      figure(column, calc, area, [[across!, head === undefined ? undefined : `${columnName(column)}$1`]]);
+      figure(column, calc, source, [[across!, head === undefined ? undefined : `${columnName(column)}$1`]]);
     }
     column++;
     const { label } = CALCULATIONS[calc];
     put(1, column, across ? label : name.endsWith(label) ? name : name + label);
-    figure(column, calc, area);
+    figure(column, calc, source);
   }
   return [
     `新建工作表“${summary.name}”：${keys.length} 组，数字都是引用“${summary.from}”第 ${table.first}–${table.last} 行的公式`,
@@ -178,10 +181,13 @@ export function dressSummary(workbook: Workbook, name: string): void {
 
 function readGroup(workbook: Workbook, table: Table, given: string): Group {
   const [, name = given, unit = ""] = /^(.+)[:：]([月年])$/.exec(given) ?? [];
-  const column = findColumn(table, name);
+  return { ...asSource(workbook, table, findColumn(table, name)), ...PERIODS[unit] };
+}
+
+/** With the format of its dates or times, if it has some. */
+function asSource(workbook: Workbook, table: Table, column: Column): Group {
   const date = columnCells(table, column).find(({ cell }) => workbook.isDate(cell))?.cell;
-  const format = date && workbook.styles.numberFormat(date.style);
-  return { column, area: areaOf(table, column), format, ...PERIODS[unit] };
+  return { column, area: areaOf(table, column), format: date && workbook.styles.numberFormat(date.style) };
 }
 
 function areaOf({ sheet, first, last }: Table, { number }: Column): string {

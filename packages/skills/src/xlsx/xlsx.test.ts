@@ -672,11 +672,11 @@ test("times are times: they can be late, be added up beyond a day, and name grou
       name: "汇总",
       by: ["日期"],
       across: "上班",
-      values: [{ column: "姓名", calc: "count" }],
+      values: [{ column: "加班", calc: "sum" }],
     },
     { op: "set", sheet: "考勤", cell: "E1", value: [["状态"], ['=IF(C2>TIME(9,0,0),"迟到","")']] },
     { op: "set", sheet: "考勤", cell: "E3", value: '=IF(C3>TIME(9,0,0),"迟到","")' },
-    { op: "set", sheet: "考勤", cell: "D4", value: "=SUM(D2:D3)" },
+    { op: "set", sheet: "考勤", cell: "C4", value: [["=COUNT(C2:C3)", "=SUM(D2:D3)"]] },
     { op: "set", sheet: "考勤", cell: "B6", value: "18:30" },
     { op: "addSheet", name: "文字", rows: [["时长"], ["'0:45"], ["'30:15"], ["'1:05:30"]] },
     { op: "tidy", from: "文字", name: "整理" },
@@ -685,13 +685,13 @@ test("times are times: they can be late, be added up beyond a day, and name grou
   expect(grid(workbook, "考勤").slice(1)).toEqual([
     ["张三", "2026-12-01", "08:55", "26:30", ""],
     ["李四", "2026-12-01", "09:05", "01:20", "迟到"],
-    ["", "", "", "27:50", ""],
+    ["", "", "2", "27:50", ""],
     ["", "", "", "", ""],
     ["", "18:30", "", "", ""],
   ]);
   expect(grid(workbook, "汇总").slice(0, 2)).toEqual([
-    ["日期", "08:55", "09:05", "个数"],
-    ["2026-12-01", "1", "1", "2"],
+    ["日期", "08:55", "09:05", "合计"],
+    ["2026-12-01", "26:30", "01:20", "27:50"],
   ]);
   const times = workbook.sheet("整理");
   expect(grid(workbook, "整理").flat()).toEqual(["时长", "00:45", "30:15", "01:05:30"]);

@@ -1,6 +1,5 @@
 // Puts what an agent has written into cells, and says what it may have meant otherwise.
-
-import { type Area, cellName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { type Area, cellName, readArea, readCell, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
 import { isDateFormat, isTimeFormat } from "@velmora/documents/workbook/formats.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { isCutNumber, percentFormat, readMoment, readNumber, readTime } from "@velmora/documents/workbook/values.ts";
@@ -18,11 +17,10 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   cell.style ??= look;
   if (typeof given === "string" && given.startsWith("=")) {
     editing.setFormula(sheet, row, column, given.slice(1));
-    // Below a column of times, a sum of them may be longer than a day.
-    if (cell.style === look && workbook.isTime(cell)) {
-      const numberFormat = workbook.styles.numberFormat(look).replace(/^h+/, "[$&]");
-      cell.style = workbook.styles.change(look ?? 0, { numberFormat });
-    }
+    const own = workbook.styles.numberFormat(cell.style);
+    if (own !== "General" && !(cell.style === look && isDateFormat(own))) return;
+    const numberFormat = formatOfResult(workbook, sheet, row, column);
+    if (numberFormat !== own) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
     return;
   }
   if (typeof given !== "string") {
@@ -40,6 +38,22 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   workbook.setValue(cell, moment?.value ?? (percentage ? readNumber(given) : given.replace(/^'/, "")));
   const numberFormat = percentage ?? (moment && isShown(moment.value, isTime, own) ? undefined : moment?.numberFormat);
   if (numberFormat) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+}
+
+/** As Excel does it: a sum of times is a time, and the last of some days a day, but their count is a number. */
+function formatOfResult(workbook: Workbook, sheet: Sheet, row: number, column: number): string {
+  const { formula = "" } = sheet.cell(row, column)!;
+  const above = sheet.cell(row - 1, column);
+  if (above?.formula && shiftFormula(above.formula, 1, 0) === formula) return workbook.styles.numberFormat(above.style);
+  const [, calculation = "", cells = ""] = /^(?:(SUM|AVERAGE|MAX|MIN)\()?([$A-Z\d:,+-]+)\)?$/i.exec(formula) ?? [];
+  const inputs = (cells.match(/\$?[A-Z]{1,3}\$?\d+/gi) ?? []).map((name) => {
+    const place = readCell(name);
+    return sheet.cell(place.row, place.column);
+  });
+  if (inputs.length === 0 || !inputs.every((input) => workbook.isDate(input))) return "General";
+  if (inputs.every((input) => workbook.isTime(input))) return "[h]:mm";
+  const isDay = inputs.length === 1 || /^M/i.test(calculation);
+  return isDay ? workbook.styles.numberFormat(inputs[0]!.style) : "General";
 }
 
 /** Whether a date or time can be read in this format. */
