@@ -24,7 +24,7 @@ const extract = async (id: string) => {
 const FILES = `<section><h2>合同</h2><p>合同.pdf（只读）</p><p>报价.xlsx <button>删除</button></p></section>
   <section><h2>图片</h2><p>封面.png <button>删除</button></p></section>`;
 const CARD = (name: string, price: string, isSold = false) =>
-  `<div class=card><b>${name}</b><div>${price} ${isSold ? "售罄" : "<button>加入购物车</button>"}</div></div>`;
+  `<div class=card><b>${name}</b><div>${price} ${isSold ? "售罄" : `<a href=#>评论 ${name.codePointAt(0)}</a> <button>加入购物车</button>`}</div></div>`;
 const CARDS = `<div>${CARD("苹果", "¥5.00", true)}${CARD("梨", "¥8.00")}</div><div>${CARD("桃", "¥8.00")}</div>`;
 /** The last column is a table of its own, as where it stays in view. */
 const FIXED = `<div role=grid style="display: flex"><div>${["张三", "李四"].map((name) => `<div role=row style="height: 40px"><div role=gridcell>${name}</div></div>`).join("")}</div>
@@ -52,7 +52,7 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     expected: ["报价.xlsx", "封面.png"],
   },
   {
-    title: "where only a price stands beside it, a control is told by its card",
+    title: "where only a price and counts stand beside it, a control is told by its card",
     page: CARDS,
     see: (id) => rowsOf(id, "加入购物车"),
     expected: ["梨 ¥8.00", "桃 ¥8.00"],

@@ -68,10 +68,13 @@ export class Frames {
   }
 
   /** What works for a page beside it needs nothing of the host. */
-  #letGo({ client }: TargetSession, sessionId: string): void {
-    // Both fail if the page has ended it meanwhile.
-    client.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
-    client.send("Target.detachFromTarget", { sessionId }).catch(() => {});
+  async #letGo({ client }: TargetSession, sessionId: string): Promise<void> {
+    try {
+      await client.send("Runtime.runIfWaitingForDebugger", {}, sessionId);
+      await client.send("Target.detachFromTarget", { sessionId });
+    } catch {
+      // The page has ended it meanwhile.
+    }
   }
 
   #listen(session: TargetSession): void {
@@ -92,7 +95,7 @@ export class Frames {
       });
     });
     session.on<AttachedTarget>("Target.attachedToTarget", (event) => {
-      if (event.targetInfo.type === "worker") return this.#letGo(session, event.sessionId);
+      if (event.targetInfo.type === "worker") return void this.#letGo(session, event.sessionId);
       const frame = new TargetSession(session.client, event.sessionId, event.targetInfo.targetId);
       this.#sessions.set(frame.id, frame);
       this.#ids.add(frame.targetId);

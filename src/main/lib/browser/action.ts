@@ -5,7 +5,7 @@ import type { Params } from "../../../host/browser/pipe.ts";
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { cdp, highlightAgentTarget } from "./cdp.ts";
 import type { BrowserElementRef } from "./model.ts";
-import type { Turn } from "./queue.ts";
+import type { Operation } from "./queue.ts";
 import { quotable } from "./rules/page-elements.ts";
 import type { FrameProcess } from "./rules/page-tree.ts";
 import { buildBrowserCoverFunction, type EvaluationReply } from "./rules/scripts.ts";
@@ -37,8 +37,8 @@ export interface Action {
   callOn(target: Pick<BrowserElementRef, "backendNodeId" | "process">, code: string): Promise<EvaluationReply>;
 }
 
-export function beginAction(turn: Turn): Action {
-  const { tab, signal } = turn;
+export function beginAction(operation: Operation): Action {
+  const { tab, signal } = operation;
   const { generation } = tab;
 
   function assertCurrentDocument(): void {
@@ -55,7 +55,7 @@ export function beginAction(turn: Turn): Action {
     },
     async send(method, params, process) {
       assertCurrentDocument();
-      return cdp(turn, method, params, undefined, process?.id);
+      return cdp(operation, method, params, undefined, process?.id);
     },
     async highlight(target) {
       assertCurrentDocument();

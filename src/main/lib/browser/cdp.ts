@@ -1,7 +1,7 @@
 // Sends commands of the DevTools protocol to a tab's page, with a time limit.
 import type { Params } from "../../../host/browser/pipe.ts";
 import type { BrowserElementRef, Tab } from "./model.ts";
-import type { Turn } from "./queue.ts";
+import type { Operation } from "./queue.ts";
 import { invalidateTabDocument } from "./state.ts";
 import {
   assertNoQuestion,
@@ -16,7 +16,7 @@ const HIGHLIGHT = { showInfo: false, contentColor: { ...BLUE, a: 0.16 }, borderC
 
 /** `frameId` names a frame that has a process of its own. */
 export async function cdp<Reply = Params>(
-  { tab, signal }: Turn,
+  { tab, signal }: Operation,
   method: string,
   params?: Params,
   limitMs?: number,

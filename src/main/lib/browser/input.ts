@@ -6,7 +6,7 @@ import { type Action, beginAction, orGone } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
 import { assertSameRow } from "./observation.ts";
-import { inAgentTab, type Turn } from "./queue.ts";
+import { inAgentTab, type Operation } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
 import { quotable } from "./rules/page-elements.ts";
 import { type AxNode, hasState, isDateAxNode, isEditableAxNode, textValue } from "./rules/page-tree.ts";
@@ -26,7 +26,7 @@ const RELEASE = { ...PRESS, type: "mouseReleased" };
 const MODIFIERS = { control: 2, command: 4 };
 
 export async function click(browser: Browser, sessionId: string, ref: string, call: AgentCall = {}) {
-  return perform(browser, sessionId, call, "click", (turn) => clickRef(turn, ref));
+  return perform(browser, sessionId, call, "click", (operation) => clickRef(operation, ref));
 }
 
 /** Clicks and waits for the effect, without any other operation of the tab in between. */
@@ -37,10 +37,10 @@ export async function act(
   call: AgentCall = {},
 ) {
   if (condition) assertWaitCondition(condition, timeoutMs);
-  return inAgentTab(browser, sessionId, call, async (turn) => {
-    const { tab } = turn;
-    trace(tab, "click", await clickRef(turn, ref), "dispatched");
-    const wait = condition ? await waitForCondition(turn, condition, timeoutMs) : null;
+  return inAgentTab(browser, sessionId, call, async (operation) => {
+    const { tab } = operation;
+    trace(tab, "click", await clickRef(operation, ref), "dispatched");
+    const wait = condition ? await waitForCondition(operation, condition, timeoutMs) : null;
     const summary = condition ? `点击后等待${condition.kind}条件` : "点击操作";
     trace(tab, "act", summary, wait?.matched === false ? "failed" : "verified");
     return { state: buildState(tab.session), wait };
@@ -48,8 +48,8 @@ export async function act(
 }
 
 export async function hover(browser: Browser, sessionId: string, ref: string, call: AgentCall = {}) {
-  return perform(browser, sessionId, call, "hover", async (turn) => {
-    const action = beginAction(turn);
+  return perform(browser, sessionId, call, "hover", async (operation) => {
+    const action = beginAction(operation);
     const target = action.resolve(ref);
     await action.send(MOUSE, { type: "mouseMoved", ...(await pointAt(action, target)) });
     return `悬停 ${target.label}`;
@@ -63,10 +63,10 @@ const DRAG_PAUSE_MS = 80;
 export async function drag(browser: Browser, sessionId: string, from: string, to: string, call: AgentCall = {}) {
   if (!from || !to) throw new Error("拖拽需要源元素和目标元素。");
   if (from === to) throw new Error("拖拽源元素和目标元素不能相同。");
-  return perform(browser, sessionId, call, "drag", async (turn) => {
-    const action = beginAction(turn);
+  return perform(browser, sessionId, call, "drag", async (operation) => {
+    const action = beginAction(operation);
     const [source, target] = [action.resolve(from), action.resolve(to)];
-    for (const end of [source, target]) await assertSameRow(turn, end);
+    for (const end of [source, target]) await assertSameRow(operation, end);
     const start = await pointAt(action, source);
     await action.send(MOUSE, { ...PRESS, ...start });
     try {
@@ -80,7 +80,7 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
       await action.send(MOUSE, { ...RELEASE, ...end });
     } catch (error) {
       // Releases the button, so that it doesn't stay pressed in the page. The first error is the one that is reported.
-      await cdp({ tab: turn.tab }, MOUSE, { ...RELEASE, ...start }).catch(() => {});
+      await cdp({ tab: operation.tab }, MOUSE, { ...RELEASE, ...start }).catch(() => {});
       throw error;
     }
     return `从 ${source.label} 拖拽到 ${target.label}`;
@@ -89,13 +89,13 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
 
 export async function fill(browser: Browser, sessionId: string, ref: string, text: string, call: AgentCall = {}) {
   assertTextLength(text);
-  return perform(browser, sessionId, call, "fill", async (turn) => {
-    const action = beginAction(turn);
+  return perform(browser, sessionId, call, "fill", async (operation) => {
+    const action = beginAction(operation);
     const target = action.resolve(ref);
     if (!target.editable) {
       throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
     }
-    await assertSameRow(turn, target);
+    await assertSameRow(operation, target);
     await action.highlight(target);
     const node = await readAxNode(action, target);
     if (node && hasState(node, "readonly")) {
@@ -106,21 +106,21 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
       return `在 ${target.label} ${describeTyping(text)}`;
     }
     await focusField(action, target);
-    const selectAll = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: controlKey(turn) };
+    const selectAll = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: controlKey(operation) };
     // Without the key's code, nothing is selected. On macOS, the command is needed too.
     await action.send(KEY, { ...selectAll, type: "keyDown", commands: ["selectAll"] });
     await action.send(KEY, { ...selectAll, type: "keyUp" });
     await action.send("Input.insertText", { text });
-    await notice(turn);
-    keepRows(turn.tab, textValue(node?.value), text);
+    await notice(operation);
+    keepRows(operation.tab, textValue(node?.value), text);
     return `在 ${target.label} ${describeTyping(text)}`;
   });
 }
 
 /** Some fields only notice keys. This one does nothing, and is what a phone's keyboard sends with any text. */
-async function notice(turn: Turn): Promise<void> {
+async function notice(operation: Operation): Promise<void> {
   const key = { key: "Unidentified", windowsVirtualKeyCode: 229 };
-  for (const type of ["rawKeyDown", "keyUp"]) await cdp(turn, KEY, { ...key, type });
+  for (const type of ["rawKeyDown", "keyUp"]) await cdp(operation, KEY, { ...key, type });
 }
 
 /** What the agent itself has changed in a row doesn't make it another one. */
@@ -131,9 +131,9 @@ function keepRows({ refs }: Tab, before: string, text: string): void {
 /** Presses a key, which goes to the focused element of the present document. */
 export async function press(browser: Browser, sessionId: string, input: string, call: AgentCall = {}) {
   const pressed = parseBrowserPressAction(input);
-  return perform(browser, sessionId, call, "press", async (turn) => {
+  return perform(browser, sessionId, call, "press", async (operation) => {
     if (pressed.kind === "text") {
-      const { result } = await cdp<EvaluationReply>(turn, "Runtime.evaluate", {
+      const { result } = await cdp<EvaluationReply>(operation, "Runtime.evaluate", {
         expression: buildBrowserTypingObstacleExpression(),
         returnByValue: true,
       });
@@ -141,14 +141,14 @@ export async function press(browser: Browser, sessionId: string, input: string, 
         const place = quotable(String(result.value), PLACE_LENGTH);
         throw new Error(`没有输入：焦点在「${place}」上，不在输入框里。请先点击要填的字段，或改用 BrowserFill。`);
       }
-      await cdp(turn, "Input.insertText", { text: pressed.text });
-      await notice(turn);
+      await cdp(operation, "Input.insertText", { text: pressed.text });
+      await notice(operation);
       return describeTyping(pressed.text);
     }
     const { kind: _, text, ...key } = pressed;
-    await cdp(turn, KEY, { ...key, type: "rawKeyDown" });
-    if (text) await cdp(turn, KEY, { ...key, type: "char", text });
-    await cdp(turn, KEY, { ...key, type: "keyUp" });
+    await cdp(operation, KEY, { ...key, type: "rawKeyDown" });
+    if (text) await cdp(operation, KEY, { ...key, type: "char", text });
+    await cdp(operation, KEY, { ...key, type: "keyUp" });
     return `按下 ${key.code}`;
   });
 }
@@ -159,30 +159,30 @@ export function perform(
   sessionId: string,
   call: AgentCall,
   name: string,
-  steps: (turn: Turn) => Promise<string>,
+  steps: (operation: Operation) => Promise<string>,
 ): Promise<BrowserState> {
-  return inAgentTab(browser, sessionId, call, async (turn) => {
-    trace(turn.tab, name, await steps(turn), "dispatched");
-    return buildState(turn.tab.session);
+  return inAgentTab(browser, sessionId, call, async (operation) => {
+    trace(operation.tab, name, await steps(operation), "dispatched");
+    return buildState(operation.tab.session);
   });
 }
 
-export async function clickRef(turn: Turn, ref: string): Promise<string> {
-  const action = beginAction(turn);
+export async function clickRef(operation: Operation, ref: string): Promise<string> {
+  const action = beginAction(operation);
   const target = action.resolve(ref);
   const node = await readAxNode(action, target);
   if (node && hasState(node, "disabled")) {
     throw new Error(`${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容，再重新观察。`);
   }
-  await assertSameRow(turn, target);
+  await assertSameRow(operation, target);
   const isChoice = node && textValue(node.role).includes("ption") && (await isOneOfSeveral(action, target));
-  const center = { ...(await pointAt(action, target)), ...(isChoice && { modifiers: controlKey(turn) }) };
+  const center = { ...(await pointAt(action, target)), ...(isChoice && { modifiers: controlKey(operation) }) };
   await action.send(MOUSE, { ...PRESS, ...center });
   await action.send(MOUSE, { ...RELEASE, ...center });
   return `点击 ${target.label}`;
 }
 
-const controlKey = ({ tab }: Turn) => MODIFIERS[tab.session.browser.platform === "darwin" ? "command" : "control"];
+const controlKey = ({ tab }: Operation) => MODIFIERS[tab.session.browser.platform === "darwin" ? "command" : "control"];
 
 /** In a list with several choices, a mere click would take back all others. */
 async function isOneOfSeveral(action: Action, target: BrowserElementRef): Promise<boolean> {

@@ -1,6 +1,6 @@
 // The controller's state: a browser session for each agent session that uses the browser, and its tabs.
 import type { BrowserState, BrowserTraceItem } from "@velmora/shared/types/managed-browser.ts";
-import type { InTurn } from "@velmora/shared/utils/one-at-a-time.ts";
+import type { InOrder } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { HostWindow, Rect } from "../../../host/host.ts";
 import type { Download, Partition, Partitions, View } from "../../../host/partitions/contract.ts";
 import type { SearchOrigins } from "./rules/destinations.ts";
@@ -80,7 +80,7 @@ export interface Tab {
   /** While the next document is "awaited", the page answers no command. "overdue" means that loading has timed out. */
   document: "there" | "awaited" | "overdue";
   /** For the operations of this tab. */
-  readonly inTurn: InTurn;
+  readonly inOrder: InOrder;
   /** Stops the agent's operations in this tab, with the reason that the agent is told. */
   readonly agentOperations: Set<AbortController>;
   /** How many steps whose requests are followed. They can lie within each other. */

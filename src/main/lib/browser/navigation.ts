@@ -6,7 +6,7 @@ import type { LoadResult, View } from "../../../host/partitions/contract.ts";
 import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
 import type { AgentCall, Browser, BrowserSession, Tab } from "./model.ts";
 import { activateDisplayTab } from "./presentation.ts";
-import { asAgent, runTabOperation, type Turn } from "./queue.ts";
+import { asAgent, type Operation, runTabOperation } from "./queue.ts";
 import {
   assertSafeBrowserDestinationWithFallback,
   type BrowserDestination,
@@ -110,10 +110,10 @@ export async function previewOpen(
     if (reclaimed > 0) {
       trace(tab, "tab", `已回收 ${reclaimed} 个最久未使用的 Agent 标签以保持最多 ${MAX_BROWSER_TABS} 个标签`);
     }
-    return runTabOperation({ tab, signal }, (turn) => {
+    return runTabOperation({ tab, signal }, (operation) => {
       tab.isLocalPreview = true;
       return traceLoad(tab, { stopped: "本地预览已停止，结果未知", failed: "本地预览加载失败" }, async () => {
-        await loadUrl(turn, url);
+        await loadUrl(operation, url);
         return `预览本地文件 ${basename(filePath)}`;
       });
     });
@@ -142,23 +142,23 @@ function atOnce(step: (view: View) => unknown) {
   };
 }
 
-function goTo(turn: Turn, input: string): Promise<BrowserState> {
-  const { tab } = turn;
+function goTo(operation: Operation, input: string): Promise<BrowserState> {
+  const { tab } = operation;
   const destination = assertSafeBrowserDestinationWithFallback(input, tab.session.browser.searchOrigins);
   if (!isLoadableAddress(destination.url)) throw new Error(INVALID_DESTINATION);
   const host = hostOf(destination.url);
-  const isPersons = !turn.signal;
+  const isPersons = !operation.signal;
   const wish = isPersons ? ++tab.lastWish : 0;
   tab.isPersonWaiting ||= isPersons;
-  return runTabOperation(turn, async (turn) => {
+  return runTabOperation(operation, async (operation) => {
     if (isPersons && wish !== tab.lastWish) return buildState(tab.session);
     if (isPersons) tab.isPersonWaiting = false;
     tab.isLocalPreview = isOwnServer(destination.url);
     trace(tab, "navigate", `正在打开 ${host}`, "dispatched");
     return traceLoad(tab, { stopped: `打开 ${host} 已停止，结果未知`, failed: `无法打开 ${host}` }, async () => {
-      const { url, result } = await loadUrlWithFallback(turn, destination);
+      const { url, result } = await loadUrlWithFallback(operation, destination);
       if (result === "download") return `${host} 给出的是下载文件，页面保持不变`;
-      const kind = await nameUnreadableDocument(turn);
+      const kind = await nameUnreadableDocument(operation);
       if (kind) return `已打开 ${host}：${kind}`;
       return url === destination.url ? `已打开 ${host}` : `Google 在 3 秒内未响应，已改用 ${hostOf(url)}`;
     });
@@ -190,20 +190,20 @@ async function traceLoad(
 
 /** Returns the address that was loaded. The fallback is only used after a time-out. */
 async function loadUrlWithFallback(
-  turn: Turn,
+  operation: Operation,
   { url, fallbackUrl }: BrowserDestination,
 ): Promise<{ url: string; result: LoadResult }> {
   try {
-    return { url, result: await (fallbackUrl ? loadUrlUntilMainFrameReady(turn, url) : loadUrl(turn, url)) };
+    return { url, result: await (fallbackUrl ? loadUrlUntilMainFrameReady(operation, url) : loadUrl(operation, url)) };
   } catch (error) {
     if (!fallbackUrl || !(error instanceof BrowserCdpTimeoutError)) throw error;
-    turn.tab.view.stop();
-    return { url: fallbackUrl, result: await loadUrl(turn, fallbackUrl) };
+    operation.tab.view.stop();
+    return { url: fallbackUrl, result: await loadUrl(operation, fallbackUrl) };
   }
 }
 
 /** Loads a page. After a time-out, it may still arrive later. */
-async function loadUrl({ tab, signal }: Turn, url: string): Promise<LoadResult> {
+async function loadUrl({ tab, signal }: Operation, url: string): Promise<LoadResult> {
   try {
     return await withBrowserCdpTimeout(() => tab.view.load(url), "Page.navigate", LOAD_TIMEOUT_MS, signal);
   } catch (error) {
@@ -212,7 +212,7 @@ async function loadUrl({ tab, signal }: Turn, url: string): Promise<LoadResult> 
   }
 }
 
-async function loadUrlUntilMainFrameReady({ tab: { view }, signal }: Turn, url: string): Promise<LoadResult> {
+async function loadUrlUntilMainFrameReady({ tab: { view }, signal }: Operation, url: string): Promise<LoadResult> {
   const navigated = Promise.withResolvers<LoadResult>();
   const off = view.on("navigated", () => navigated.resolve("page"));
   try {

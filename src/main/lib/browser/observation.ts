@@ -1,7 +1,7 @@
 // Reads a page for the agent. The agent gets references to elements, of which only the latest are valid.
 import { beginAction } from "./action.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
-import { inAgentTab, type Turn } from "./queue.ts";
+import { inAgentTab, type Operation } from "./queue.ts";
 import { readPage } from "./reading.ts";
 import {
   chooseElements,
@@ -46,10 +46,10 @@ export interface BrowserQuery {
 
 export async function observe(browser: Browser, sessionId: string, maxElements?: number, call: AgentCall = {}) {
   const limit = resolveBrowserObserveMaxElements(maxElements);
-  return inAgentTab(browser, sessionId, call, (turn) => {
-    return read(turn, limit, (all, chosen) => {
-      invalidateTabDocument(turn.tab);
-      return showElements(turn.tab, chosen, all);
+  return inAgentTab(browser, sessionId, call, (operation) => {
+    return read(operation, limit, (all, chosen) => {
+      invalidateTabDocument(operation.tab);
+      return showElements(operation.tab, chosen, all);
     });
   });
 }
@@ -68,9 +68,9 @@ export async function observeChanges(
   call: AgentCall = {},
 ): Promise<BrowserChanges> {
   const limit = resolveBrowserObserveMaxElements(maxElements);
-  return inAgentTab(browser, sessionId, call, async (turn) => {
-    await settle(turn, effects);
-    return read(turn, limit, (all, chosen) => showElements(turn.tab, chosen, all));
+  return inAgentTab(browser, sessionId, call, async (operation) => {
+    await settle(operation, effects);
+    return read(operation, limit, (all, chosen) => showElements(operation.tab, chosen, all));
   });
 }
 
@@ -83,9 +83,9 @@ export async function find(browser: Browser, sessionId: string, query: BrowserQu
     throw new Error(`maxResults 必须是 1 到 ${RESULTS.max} 的整数。`);
   }
   const hasName = (own: string) => !name || (exact ? own === name : own.includes(name));
-  return inAgentTab(browser, sessionId, call, async (turn) => {
-    const { tab } = turn;
-    const all = collectElements(await readPage(turn), { isEachTextApart: true });
+  return inAgentTab(browser, sessionId, call, async (operation) => {
+    const { tab } = operation;
+    const all = collectElements(await readPage(operation), { isEachTextApart: true });
     const matches = all.filter((element) => (!role || element.role === role) && hasName(element.name.toLowerCase()));
     // A text that was looked for may be there to be clicked.
     const chosen = matches.slice(0, maxResults).map((element) => ({ ...element, isControl: true }));
@@ -96,13 +96,13 @@ export async function find(browser: Browser, sessionId: string, query: BrowserQu
 }
 
 async function read(
-  turn: Turn,
+  operation: Operation,
   limit: number,
   show: (all: PageElement[], chosen: PageElement[]) => BrowserChanges,
 ): Promise<BrowserChanges> {
-  const { tab } = turn;
+  const { tab } = operation;
   try {
-    const page = await readPage(turn);
+    const page = await readPage(operation);
     const all = collectElements(page);
     const chosen = chooseElements(all, limit);
     const result = { ...show(all, chosen), ...(all.length === 0 && page.facts.hasPicture && { note: ONLY_DRAWN }) };
@@ -189,12 +189,12 @@ function describeReference(
 }
 
 /** Lists use their elements again for other rows, also between a look and the step that follows it. */
-export async function assertSameRow(turn: Turn, target: BrowserElementRef) {
+export async function assertSameRow(operation: Operation, target: BrowserElementRef) {
   const { backendNodeId, process, label, row } = target;
   if (!row) return;
-  const { result } = await beginAction(turn).callOn(target, buildBrowserRowFunction(row));
+  const { result } = await beginAction(operation).callOn(target, buildBrowserRowFunction(row));
   if (result?.value === true) return;
-  const all = collectElements(await readPage(turn), { isEachTextApart: true });
+  const all = collectElements(await readPage(operation), { isEachTextApart: true });
   const element = all.find(
     ({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id,
   );

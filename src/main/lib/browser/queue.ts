@@ -10,7 +10,7 @@ import { throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-li
 const START_LIMIT_MS = 60_000;
 
 /** An operation that is running now. */
-export interface Turn {
+export interface Operation {
   readonly tab: Tab;
   /** Absent for operations of the person. */
   readonly signal?: AbortSignal;
@@ -21,7 +21,7 @@ export function inAgentTab<Result>(
   browser: Browser,
   sessionId: string,
   call: AgentCall,
-  task: (turn: Turn) => Promise<Result>,
+  task: (operation: Operation) => Promise<Result>,
 ): Promise<Result> {
   const session = getOrCreateSession(browser, sessionId);
   return asAgent(session, call.signal, (signal) => {
@@ -47,13 +47,16 @@ export async function asAgent<Result>(
   }
 }
 
-export function runTabOperation<Result>(given: Turn, task: (turn: Turn) => Promise<Result>): Promise<Result> {
+export function runTabOperation<Result>(
+  given: Operation,
+  task: (operation: Operation) => Promise<Result>,
+): Promise<Result> {
   const { tab } = given;
   const ending = new AbortController();
   const signal = given.signal && AbortSignal.any([given.signal, ending.signal]);
   if (signal) tab.agentOperations.add(ending);
   return tab
-    .inTurn(async () => {
+    .inOrder(async () => {
       await withBrowserCdpTimeout(() => tab.view.ready(), "Target.createTarget", START_LIMIT_MS, signal);
       throwIfBrowserOperationAborted(signal);
       return task({ tab, signal });

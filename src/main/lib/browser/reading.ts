@@ -1,7 +1,7 @@
 // Reads a page with all its frames. A frame of another site has a process of its own, and is asked separately.
 import type { Params } from "../../../host/browser/pipe.ts";
 import { cdp } from "./cdp.ts";
-import type { Turn } from "./queue.ts";
+import type { Operation } from "./queue.ts";
 import { type DomFacts, type DomSnapshot, NO_FACTS, readDomFacts, SNAPSHOT_REQUEST } from "./rules/dom-facts.ts";
 import { type AxNode, type FrameProcess, type FrameTree, isFrame } from "./rules/page-tree.ts";
 import { throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-limits.ts";
@@ -13,16 +13,16 @@ const TREE_LIMIT_MS = 60_000;
 /** An advertisement that hangs must not hold up the rest. */
 const FRAME_LIMIT_MS = 5000;
 
-export async function readPage(turn: Turn): Promise<FrameTree> {
-  await cdp(turn, "Runtime.getIsolateId", {}, ANSWER_LIMIT_MS);
-  const ask: Ask = (method, params) => cdp(turn, method, params, TREE_LIMIT_MS);
-  return readFrame(turn, ask, await readFacts(ask));
+export async function readPage(operation: Operation): Promise<FrameTree> {
+  await cdp(operation, "Runtime.getIsolateId", {}, ANSWER_LIMIT_MS);
+  const ask: Ask = (method, params) => cdp(operation, method, params, TREE_LIMIT_MS);
+  return readFrame(operation, ask, await readFacts(ask));
 }
 
 type Ask = <Reply>(method: string, params: Params) => Promise<Reply>;
 
 async function readFrame(
-  turn: Turn,
+  operation: Operation,
   ask: Ask,
   facts: DomFacts,
   frameId?: string,
@@ -33,32 +33,32 @@ async function readFrame(
   const frames = new Map(
     await Promise.all(
       owners.map(async (backendNodeId) => {
-        const frame = await readInnerFrame(turn, ask, facts, { backendNodeId, process }).catch(() => null);
+        const frame = await readInnerFrame(operation, ask, facts, { backendNodeId, process }).catch(() => null);
         return [backendNodeId, frame] as const;
       }),
     ),
   );
-  throwIfBrowserOperationAborted(turn.signal);
+  throwIfBrowserOperationAborted(operation.signal);
   return { nodes, facts, process, frames };
 }
 
 async function readInnerFrame(
-  turn: Turn,
+  operation: Operation,
   ask: Ask,
   facts: DomFacts,
   owner: FrameProcess["owner"],
 ): Promise<FrameTree | null> {
-  const { devtools } = turn.tab.view;
+  const { devtools } = operation.tab.view;
   const { backendNodeId } = owner;
   const { node } = await ask<{ node: { frameId?: string } }>("DOM.describeNode", { backendNodeId, depth: 0 });
   const id = node.frameId;
   if (!id) return null;
-  if (!(await devtools.hasProcess(id))) return readFrame(turn, ask, facts, id, owner.process);
+  if (!(await devtools.hasProcess(id))) return readFrame(operation, ask, facts, id, owner.process);
   const askFrame: Ask = (method, params) => {
     const step = () => devtools.send(method, params, id);
-    return withBrowserCdpTimeout(step, method, FRAME_LIMIT_MS, turn.signal) as Promise<never>;
+    return withBrowserCdpTimeout(step, method, FRAME_LIMIT_MS, operation.signal) as Promise<never>;
   };
-  return readFrame(turn, askFrame, await readFacts(askFrame), undefined, { id, owner });
+  return readFrame(operation, askFrame, await readFacts(askFrame), undefined, { id, owner });
 }
 
 async function readFacts(ask: Ask): Promise<DomFacts> {

@@ -3,7 +3,7 @@ import { beginAction } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
 import { assertSameRow } from "./observation.ts";
-import { inAgentTab, type Turn } from "./queue.ts";
+import { inAgentTab, type Operation } from "./queue.ts";
 import type {
   BrowserDomActionInput,
   BrowserExtractInput,
@@ -46,7 +46,7 @@ const selectBySelector = pageOperation(
   "select",
   buildBrowserSelectOptionExpression,
   ({ selector = "" }: BrowserSelectOptionInput) => `选择原生下拉选项 ${shorten(selector)}`,
-  (turn, expression) => withEffects(turn, () => executePageExpression(turn, expression)),
+  (operation, expression) => withEffects(operation, () => executePageExpression(operation, expression)),
 );
 
 export async function selectOption(
@@ -57,23 +57,23 @@ export async function selectOption(
 ) {
   if (!ref) return selectBySelector(browser, sessionId, input, call);
   const functionDeclaration = buildBrowserSelectOptionFunction(input);
-  return inAgentTab(browser, sessionId, call, async (turn) => {
-    const { tab } = turn;
-    const action = beginAction(turn);
+  return inAgentTab(browser, sessionId, call, async (operation) => {
+    const { tab } = operation;
+    const action = beginAction(operation);
     const target = action.resolve(ref);
-    await assertSameRow(turn, target);
-    const reply = await withEffects(turn, () => action.callOn(target, functionDeclaration));
+    await assertSameRow(operation, target);
+    const reply = await withEffects(operation, () => action.callOn(target, functionDeclaration));
     trace(tab, "select", `选择下拉选项 ${target.label}`, "dispatched");
     return { tabId: tab.tabId, url: tab.state.url, result: readEvaluation(reply) };
   });
 }
 
 /** Many pages build their form anew after a choice in it. What is filled in before that would be lost. */
-async function withEffects<Result>(turn: Turn, choose: () => Promise<Result>): Promise<Result> {
-  const effects = new Effects(turn.tab);
+async function withEffects<Result>(operation: Operation, choose: () => Promise<Result>): Promise<Result> {
+  const effects = new Effects(operation.tab);
   try {
     const result = await choose();
-    await settle(turn, effects);
+    await settle(operation, effects);
     return result;
   } finally {
     await effects.end();
@@ -91,9 +91,9 @@ export const evaluate = pageOperation(
 );
 
 /** The same for the agent's scripts, which may take longer than a page needs to answer. */
-async function executeScript(turn: Turn, script: string): Promise<unknown> {
+async function executeScript(operation: Operation, script: string): Promise<unknown> {
   try {
-    return await executePageExpression(turn, script);
+    return await executePageExpression(operation, script);
   } catch (error) {
     if (!(error instanceof BrowserCdpTimeoutError)) throw error;
     const limit = `脚本没有在 ${DEFAULT_TIMEOUT_MS / 1000} 秒的上限内结束，结果不会再返回，但它可能还在页面里运行。`;
@@ -102,9 +102,9 @@ async function executeScript(turn: Turn, script: string): Promise<unknown> {
 }
 
 /** Runs in the page's own context, as if the person had just clicked. */
-export async function executePageExpression(turn: Turn, expression: string): Promise<unknown> {
+export async function executePageExpression(operation: Operation, expression: string): Promise<unknown> {
   const request = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
-  return readEvaluation(await cdp<EvaluationReply>(turn, "Runtime.evaluate", request));
+  return readEvaluation(await cdp<EvaluationReply>(operation, "Runtime.evaluate", request));
 }
 
 function readEvaluation(reply: EvaluationReply): unknown {
@@ -120,7 +120,7 @@ const PDF = "这是 PDF 文件，网页工具读不到它的文字。请先下�
 const KIND_LIMIT_MS = 1000;
 
 /** Explains to the agent why a document seems to be empty. */
-export async function nameUnreadableDocument({ tab, signal }: Turn): Promise<string | null> {
+export async function nameUnreadableDocument({ tab, signal }: Operation): Promise<string | null> {
   const ask = () => tab.view.devtools.send("Runtime.evaluate", { expression: "document.contentType" });
   try {
     const reply = (await withBrowserCdpTimeout(ask, "Runtime.evaluate", KIND_LIMIT_MS, signal)) as EvaluationReply;
@@ -139,14 +139,14 @@ function pageOperation<Input>(
   action: string,
   build: (input: Input) => string,
   describe: (input: Input) => string,
-  execute: (turn: Turn, expression: string) => Promise<unknown> = executePageExpression,
+  execute: (operation: Operation, expression: string) => Promise<unknown> = executePageExpression,
 ) {
   return async (browser: Browser, sessionId: string, input: Input, call: AgentCall = {}) => {
     const expression = build(input);
-    return inAgentTab(browser, sessionId, call, async (turn) => {
-      const { tab } = turn;
-      const unreadable = action === "extract" && (await nameUnreadableDocument(turn));
-      const result = unreadable ? { ok: false, error: unreadable } : await execute(turn, expression);
+    return inAgentTab(browser, sessionId, call, async (operation) => {
+      const { tab } = operation;
+      const unreadable = action === "extract" && (await nameUnreadableDocument(operation));
+      const result = unreadable ? { ok: false, error: unreadable } : await execute(operation, expression);
       // An operation that only reads needs no further check.
       trace(tab, action, describe(input), action === "extract" ? "verified" : "dispatched");
       return { tabId: tab.tabId, url: tab.state.url, result };

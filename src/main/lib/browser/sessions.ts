@@ -80,7 +80,7 @@ export function createTab(session: BrowserSession, kind: TabKind): Tab {
     generation: 0,
     refCount: 0,
     document: "there",
-    inTurn: oneAtATime(),
+    inOrder: oneAtATime(),
     agentOperations: new Set(),
     followedSteps: 0,
     lastWish: 0,

@@ -4,7 +4,7 @@ import type { Params } from "../../../host/browser/pipe.ts";
 import type { Off } from "../../../host/host.ts";
 import { cdp } from "./cdp.ts";
 import type { Tab } from "./model.ts";
-import type { Turn } from "./queue.ts";
+import type { Operation } from "./queue.ts";
 import { buildBrowserQuietExpression } from "./rules/scripts.ts";
 import { throwIfBrowserOperationAborted } from "./time-limits.ts";
 
@@ -56,8 +56,8 @@ export class Effects {
 }
 
 /** Without `effects`, the page has only just been opened. */
-export async function settle(turn: Turn, effects: Effects | null): Promise<void> {
-  const { tab, signal } = turn;
+export async function settle(operation: Operation, effects: Effects | null): Promise<void> {
+  const { tab, signal } = operation;
   const began = Date.now();
   let loadedAt = began;
   async function isBusy(): Promise<boolean> {
@@ -72,7 +72,7 @@ export async function settle(turn: Turn, effects: Effects | null): Promise<void>
       throwIfBrowserOperationAborted(signal);
     }
     // Fails if the document is replaced meanwhile. Then the new one is waited for.
-    await cdp(turn, "Runtime.evaluate", QUIET).catch(() => {});
+    await cdp(operation, "Runtime.evaluate", QUIET).catch(() => {});
     throwIfBrowserOperationAborted(signal);
   } while (tab.view.alive() && (await isBusy()));
 }

@@ -23,14 +23,14 @@ export async function upload(
   { ref, paths, confirm }: { ref: string; paths: string[]; confirm: ConfirmUpload },
   call: AgentCall = {},
 ) {
-  return perform(browser, sessionId, call, "upload", async (turn) => {
+  return perform(browser, sessionId, call, "upload", async (operation) => {
     const files = await assertUploadPaths(browser.configs.get(sessionId).allowedRoots, paths);
-    const wish = await openChooser(turn.tab, () => clickRef(turn, ref), turn.signal);
+    const wish = await openChooser(operation.tab, () => clickRef(operation, ref), operation.signal);
     if (files.length > 1 && !wish.isMultiple) throw new Error("这里一次只能选择一个文件。");
 
     const names = files.map((file) => `「${quotable(basename(file), NAME_LENGTH)}」`).join("、");
     const site = await wish.site();
-    if (!(await confirm(`允许把${names}交给${nameSite(site)}吗？`, turn.signal))) throw new Error(HALTED.refused);
+    if (!(await confirm(`允许把${names}交给${nameSite(site)}吗？`, operation.signal))) throw new Error(HALTED.refused);
     if ((await wish.site().catch(() => null)) !== site) {
       throw new Error("等待确认时网页已经换了，文件没有交出。请重新观察页面。");
     }

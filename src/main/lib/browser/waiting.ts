@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import type { AgentCall, Browser } from "./model.ts";
-import { inAgentTab, type Turn } from "./queue.ts";
+import { inAgentTab, type Operation } from "./queue.ts";
 import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
 import { buildBrowserWaitExpression } from "./rules/scripts.ts";
 import { executePageExpression } from "./scripts.ts";
@@ -27,7 +27,7 @@ export async function waitFor(
   call: AgentCall = {},
 ): Promise<BrowserWaitResult> {
   assertWaitCondition(condition, timeoutMs);
-  return inAgentTab(browser, sessionId, call, (turn) => waitForCondition(turn, condition, timeoutMs));
+  return inAgentTab(browser, sessionId, call, (operation) => waitForCondition(operation, condition, timeoutMs));
 }
 
 export function assertWaitCondition({ value }: BrowserWaitCondition, timeoutMs = WAIT_MS.standard): void {
@@ -38,17 +38,17 @@ export function assertWaitCondition({ value }: BrowserWaitCondition, timeoutMs =
 }
 
 export async function waitForCondition(
-  turn: Turn,
+  operation: Operation,
   condition: BrowserWaitCondition,
   timeoutMs = WAIT_MS.standard,
 ): Promise<BrowserWaitResult> {
-  const { tab, signal } = turn;
+  const { tab, signal } = operation;
   const deadline = Date.now() + timeoutMs;
   const expression = buildBrowserWaitExpression(condition);
-  let matched = await isMet(turn, expression);
+  let matched = await isMet(operation, expression);
   while (!matched && Date.now() < deadline) {
     await pause(POLL_MS, undefined, { signal }).catch(() => throwIfBrowserOperationAborted(signal));
-    matched = await isMet(turn, expression);
+    matched = await isMet(operation, expression);
   }
   if (matched) trace(tab, "wait", `已满足${condition.kind}等待条件`);
   else trace(tab, "wait", `等待${condition.kind}条件超时`, "failed");
@@ -56,11 +56,11 @@ export async function waitForCondition(
 }
 
 /** False while a new document is being loaded, since the agent often waits for the next page. */
-async function isMet(turn: Turn, expression: string): Promise<boolean> {
-  const { tab } = turn;
+async function isMet(operation: Operation, expression: string): Promise<boolean> {
+  const { tab } = operation;
   if (tab.document !== "there" && tab.view.alive()) return false;
   try {
-    return (await executePageExpression(turn, expression)) === true;
+    return (await executePageExpression(operation, expression)) === true;
   } catch (error) {
     if (tab.view.alive() && BROWSER_WORDS.documentReplaced.test(String(error))) return false;
     throw error;

@@ -58,13 +58,13 @@ function findRows(same: readonly PageElement[]): RowText[][] {
     const texts = readTexts(parts.at(-1)!, node);
     return { node, parts, texts, line: texts.length > 0 ? keepLine(parts) : findLine(parts.at(-1)!, node, same) };
   });
-  const uses = countEach(places.flatMap(({ texts }) => [...new Set(texts.map(({ text }) => text))]));
-  const isNews = ({ text }: RowText) => uses.get(text) === 1 && !isPriceOrDate(text);
-  const lineUses = countEach(places.map(({ line }) => join(line)));
+  // Other controls with a mere count in them, such as "5 comments", say the same in each row.
+  const meaningOf = ({ text, isInControl }: RowText) => (isInControl ? text.replace(/\d+/g, "0") : text);
+  const uses = countEach(places.flatMap(({ texts }) => [...new Set(texts.map(meaningOf))]));
+  const isNews = (row: RowText) => uses.get(meaningOf(row)) === 1 && !isPriceOrDate(row.text);
   return places.map(({ node, parts, texts, line }) => {
-    const isTelling = lineUses.get(join(line)) === 1 && line.some(({ text }) => !isPriceOrDate(text));
     // What stands in other rows of a table tells nothing of this one.
-    if (isTelling || (line.length > 0 && findAbove(node, isTableRow))) return line;
+    if (line.some(isNews) || (line.length > 0 && findAbove(node, isTableRow))) return line;
     for (const part of parts) {
       const around = sinceHeading(readTexts(part, node));
       if (around.some(isNews)) return around;
@@ -85,8 +85,7 @@ function nameRows(rows: readonly RowText[][]): (string | undefined)[] {
     return texts.map((_, last) => join(texts.slice(0, last + 1)));
   });
   const beginningUses = countEach(beginnings.flat());
-  const isTelling = (text: string) =>
-    beginningUses.get(text) === 1 && text.length >= TELLING_LENGTH && !isPriceOrDate(text);
+  const isTelling = (text: string) => beginningUses.get(text) === 1 && text.length >= TELLING_LENGTH;
   return beginnings.map((own) => own.find(isTelling) ?? own.at(-1));
 }
 
@@ -98,9 +97,12 @@ function countEach(texts: readonly string[]): ReadonlyMap<string, number> {
   return counts;
 }
 
-const DATE_WORDS = "[年月日号时分秒点元块起共至]|[上下]午|[今昨明]天|(?:周|星期)[一二三四五六日天]|[AP]M";
-const MONTHS = "(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*|(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*";
-const PRICE_OR_DATE = new RegExp(`^(?:[\\d\\s\\p{P}\\p{S}]|${DATE_WORDS}|${MONTHS}|CNY|RMB|USD|EUR)*$`, "iu");
+const NUMBERS = "[\\s\\p{P}\\p{S}]|\\d(?:\\s?(?:[年月日号时分秒点元块]|[ap]m))?|CNY|RMB|USD|EUR";
+const DAYS = "(?:mon|tue(?:s)?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?|(?:周|星期)[一二三四五六日天]";
+const DATE_WORDS = "[上下]午|[今昨明]天|(?:天|小时|分钟|个月)前";
+const MONTHS =
+  "jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|(?:sept?|oct|nov|dec)(?:o?(?:em)?ber)?";
+const PRICE_OR_DATE = new RegExp(`^(?:${NUMBERS}|${DAYS}|${DATE_WORDS}|${MONTHS})*$`, "iu");
 
 /** An order's number, which has no other signs in it, does tell. */
 function isPriceOrDate(text: string): boolean {
