@@ -39,12 +39,12 @@ story("a task is saved automatically, tried, and reports its error", LONG, async
   await lin.button("新建定时任务").click();
   const prompt = "整理邮件\n只看 *.ts，<task> 不看，花费写成 $HOME、$";
   await page.getByLabel("任务描述").fill(prompt);
-  // The open page learns of the chat.
-  feishu.say("/new");
-  await expect.poll(() => page.evaluate(() => pageBridge.listFeishuBindings())).toHaveLength(1);
   // An incomplete text must not run.
   await pause(1000);
   expect(await tasksOf(app)).toEqual([]);
+  // The open page learns of the chat.
+  feishu.say("/new");
+  await expect.poll(() => page.evaluate(() => pageBridge.listFeishuBindings())).toHaveLength(1);
   await lin.button("重命名任务").click();
   await page.getByLabel("任务名称").fill(" 晨报 ");
   await page.keyboard.press("Enter");
@@ -264,7 +264,8 @@ story(
     await app.service.script(
       call("write", {
         path: planFile,
-        content: "第一步：**去早市**，看[价目](https://fruit.example/a)\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
+        content:
+          "第一步：**去早市**，看[价目](https://fruit.example/a)\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
       }),
       call("ExitPlanMode", { planFile }),
       { text: "照计划做完了" },
@@ -273,9 +274,9 @@ story(
     const plan = phone.getByRole("region", { name: "计划等你批准" });
     await plan.getByText("第一步：去早市").waitFor();
     expect(await plan.getByRole("cell").allInnerTexts()).toEqual(["买", "几个", "苹果", "5"]);
-    expect(await plan.getByRole("link").evaluateAll((links) => links.map((link) => link.getAttribute("href")))).toEqual([
-      "https://fruit.example/a",
-    ]);
+    expect(await plan.getByRole("link").evaluateAll((links) => links.map((link) => link.getAttribute("href")))).toEqual(
+      ["https://fruit.example/a"],
+    );
     await look("plan");
     await tap("批准");
     await shows(phone, "照计划做完了");

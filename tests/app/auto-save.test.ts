@@ -1,0 +1,37 @@
+// Tests in the running program that nothing typed is lost when it ends in the middle of a word. What all forms that save
+// by themselves have in common is tested in `pages/drafts/auto-save.test.ts`.
+import { expect, it } from "vitest";
+import { launchApp, signIn } from "./index.ts";
+
+it("stores a new task when it quits, and keeps the last letter of its text when the browser crashes", async () => {
+  await using app = await launchApp();
+  await signIn(app);
+  const field = (name: string) => app.page.getByLabel(name, { exact: true });
+  const click = (name: string) => app.page.getByRole("button", { name, exact: true }).click();
+  const open = async (entry: string) => {
+    await click("工具与设置");
+    await app.page.getByRole("menuitem", { name: entry }).click();
+  };
+  const tasks = () => app.page.evaluate(() => pageBridge.listAutomations());
+
+  await open("定时任务");
+  await click("新建定时任务");
+  await field("任务描述").pressSequentially("整理邮");
+  await app.restart();
+  expect(await tasks()).toMatchObject([{ prompt: "整理邮", active: true }]);
+
+  await open("定时任务");
+  await app.page
+    .getByText(/定时任务 1/)
+    .first()
+    .click();
+  await field("任务描述").press("End");
+  await field("任务描述").pressSequentially("件");
+  await app.comeBack(() => app.kill("browser"));
+  await open("定时任务");
+  await app.page
+    .getByText(/定时任务 1/)
+    .first()
+    .click();
+  await expect.poll(async () => (await tasks())[0]!.prompt).toBe("整理邮件");
+}, 300_000);
