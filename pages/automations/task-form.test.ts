@@ -24,6 +24,12 @@ function openEditor(stored?: Partial<typeof TASK>) {
   const store = createStore();
   const refresh = () => store.set(automationsAtom, core.store.listAutomations());
   const gate = { open: Promise.resolve() };
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: kept.set.bind(kept),
+    removeItem: kept.delete.bind(kept),
+  });
   const ask = (name: "automation:create" | "automation:update") => async (input: never) => {
     await gate.open;
     const task = handlers[name](undefined as never, input);

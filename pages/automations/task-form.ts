@@ -105,7 +105,7 @@ export class TaskForm {
 
   /** Returns the id of the stored task, or undefined if there is none or if saving failed. */
   async save(): Promise<string | undefined> {
-    return (await this.text.saveNow()) === "saved" ? this.draft.id : undefined;
+    return (await this.text.save(true)) === "saved" ? this.draft.id : undefined;
   }
 
   /** The text that was kept for a new task may belong to one that exists by now. */

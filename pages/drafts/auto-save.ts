@@ -48,6 +48,8 @@ export interface SaveWay<Value> extends Pick<TypedSave<Value>, "read" | "typed" 
   onGone?(): void;
 }
 
+type CompleteWay<Value> = SaveWay<Value> & Required<Pick<SaveWay<Value>, "isSame" | "merge">>;
+
 /** All texts that are shown or not yet saved. A form that opens again continues with the text of the previous one. */
 const inUse = new Map<string, Pick<AutoSave<unknown>, "saveAtOnce" | "forget">>();
 
@@ -57,7 +59,7 @@ function saveAllAtOnce(): void {
 
 export class AutoSave<Value> {
   #place: string;
-  #way: SaveWay<Value>;
+  #way: CompleteWay<Value>;
   #state: AutoSaveState<Value>;
   #read: Value | undefined;
   #sent: Value | undefined;
@@ -72,7 +74,9 @@ export class AutoSave<Value> {
   readonly #listeners = new Set<() => void>();
 
   /** `read` and `typed` are only used if nothing is left from an earlier opening. */
-  static open<Value>(way: SaveWay<Value>): AutoSave<Value> {
+  static open<Value>(given: SaveWay<Value>): AutoSave<Value> {
+    const { isSame = Object.is, merge = mergeWhole(isSame) } = given;
+    const way = { ...given, isSame, merge };
     const known = inUse.get(way.place) as AutoSave<Value> | undefined;
     if (!known) return new AutoSave(way);
     known.#way = way;
@@ -85,7 +89,7 @@ export class AutoSave<Value> {
     keepTyped(place, undefined);
   }
 
-  private constructor(way: SaveWay<Value>) {
+  private constructor(way: CompleteWay<Value>) {
     const { place, read, typed } = way;
     this.#place = place;
     this.#way = way;
@@ -136,9 +140,8 @@ export class AutoSave<Value> {
     return () => {
       this.#listeners.delete(listener);
       if (this.#listeners.size > 0) return;
-      // Another failure has to be reported, since the status isn't visible any more.
-      this.#failures = 0;
-      if (this.#isWorthKeeping()) void this.save();
+      // A failure has to be reported, since the status isn't visible any more.
+      if (this.#isWorthKeeping()) void this.save(true);
       else if (this.#isTyped) this.forget();
       this.#noteUse();
     };
@@ -162,16 +165,14 @@ export class AutoSave<Value> {
     this.#keep();
   }
 
-  /** Waits for earlier saves, then saves the text as it is at that time. */
-  save(): Promise<SaveOutcome> {
+  /**
+   * Waits for earlier saves, then saves the text as it is at that time. If the person has asked for it, a failure is
+   * reported even if earlier ones were.
+   */
+  save(isAsked = false): Promise<SaveOutcome> {
     this.#stopTimer();
+    if (isAsked) this.#failures = 0;
     return this.#inTurn(() => this.#saveNow());
-  }
-
-  /** Saves because the person asks for it. A failure is reported even if earlier ones were. */
-  saveNow(): Promise<SaveOutcome> {
-    this.#failures = 0;
-    return this.save();
   }
 
   /** For a page that is being closed. Doesn't wait for an earlier save, whose answer might never arrive. */
@@ -193,10 +194,9 @@ export class AutoSave<Value> {
 
   /** Called with the stored value, after somebody else may have changed it. */
   follow(now: Value): void {
-    const { isSame = Object.is } = this.#way;
     if (!this.#isTyped) {
       this.#read = now;
-      if (!isSame(now, this.value)) this.#show({ value: now });
+      if (!this.#way.isSame(now, this.value)) this.#show({ value: now });
       return;
     }
     // If both have changed the same, the next save asks the person.
@@ -248,24 +248,29 @@ export class AutoSave<Value> {
     }
   }
 
-  #merge(read: Value | undefined, now: Value, sent: Value | undefined, typed = this.value): Value | undefined {
-    const { isSame = Object.is, merge = mergeWhole(isSame) } = this.#way;
+  #merge(
+    read: Value | undefined,
+    now: Value,
+    sent?: Value,
+    typed = this.value,
+    winner?: "now" | "typed",
+  ): Value | undefined {
+    const { isSame, merge } = this.#way;
     // An earlier save may have succeeded without the page knowing, for example in a crash.
-    if (sent !== undefined && isSame(now, sent)) return merge({ read: now, now, typed });
-    return read === undefined ? undefined : merge({ read, now, typed });
+    const known = sent !== undefined && isSame(now, sent) ? now : read;
+    return known === undefined ? undefined : merge({ read: known, now, typed }, winner);
   }
 
   #noteSaved(stored: Value, saved: Value): void {
     const { value } = this.#state;
-    const { isSame = Object.is } = this.#way;
     this.#failures = 0;
     this.#read = stored;
     this.#sent = undefined;
     if (this.#isAsking) withdrawQuestion(this.#place);
     this.#isAsking = false;
-    this.#isTyped = !Object.is(value, saved) && !isSame(value, stored);
+    this.#isTyped = !Object.is(value, saved) && !this.#way.isSame(value, stored);
     if (this.#isTyped) {
-      this.#show({ value: this.#merge(saved, stored, undefined) ?? value, status: "dirty" });
+      this.#show({ value: this.#merge(saved, stored) ?? value, status: "dirty" });
       if (!this.#timer) this.#saveAfter(this.#way.pauseMs);
     } else {
       this.#show({ value: stored, status: "saved" });
@@ -285,23 +290,22 @@ export class AutoSave<Value> {
 
   /** Called when the person has chosen one of two versions. */
   #settle(now: Value | undefined, winner: "now" | "typed"): void {
-    const { isSame = Object.is, merge = mergeWhole(isSame), onStored, onGone } = this.#way;
-    const read = this.#read;
+    const { isSame, onStored, onGone } = this.#way;
+    const { value: typed } = this;
+    const merged = now === undefined ? undefined : this.#merge(this.#read, now, undefined, typed, winner);
+    const value = merged ?? (winner === "now" ? (now ?? typed) : typed);
     this.#read = now;
-    if (now === undefined && winner === "now") {
-      this.forget();
-      onGone?.();
+    if (winner === "typed" || (now !== undefined && !isSame(value, now))) {
+      this.#show({ value });
+      void this.save();
       return;
     }
-    const merged =
-      now !== undefined && read !== undefined ? merge({ read, now, typed: this.value }, winner) : this.value;
-    if (now !== undefined && merged !== undefined && isSame(merged, now)) {
-      this.forget();
+    this.forget();
+    if (now === undefined) {
+      onGone?.();
+    } else {
       this.#show({ value: now, status: "idle" });
       onStored?.(now);
-    } else {
-      this.#show({ value: merged ?? this.value });
-      void this.save();
     }
   }
 

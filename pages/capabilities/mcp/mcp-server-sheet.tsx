@@ -30,7 +30,7 @@ import {
   splitCommand,
   toFormValues,
 } from "./server-form-values.ts";
-import { changeWorkspaceMcpServer, readMcpServerAtOnce } from "./workspace-mcp.ts";
+import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
 
 const LOADED_IN_SESSIONS = "开启后，工作时可以使用它的工具";
 
@@ -100,9 +100,8 @@ function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
 
   const version = useAtomValue(capabilitiesVersionAtom);
   const follow = useEffectEvent(async () => {
-    const now = server && (await readMcpServerAtOnce(workspaceSlug, server.name));
     const isComplete = isValidServer(latest(), server) && splitCommand(latest(), server).args === latest().args;
-    if (now && isComplete) autosave!.follow(now);
+    if (isComplete) await autosave?.reload();
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
   useEffect(() => {

@@ -53,8 +53,9 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     isSame: isSameData,
     write: (typed, expected) => writeMemoryFile(slug, typed, typed.text, expected?.text),
     async load() {
-      const now = await readMemoryText(slug, text.value);
-      return now === undefined ? undefined : { ...text.value, text: now };
+      const { value: file } = text;
+      const now = await readMemoryText(slug, file);
+      return now === undefined ? undefined : { ...file, text: now };
     },
     onStored: () => void readOverview().then(set, (error) => console.error("[项目记忆] 刷新失败:", error)),
     onGone: () => void read(INSTRUCTION_FILE),
@@ -174,7 +175,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     follow,
     async save() {
       if (!state.file.isText || state.reading) return;
-      if ((await text.saveNow()) !== "saved") return;
+      if ((await text.save(true)) !== "saved") return;
       toast.success("记忆文件已保存");
       follow();
     },

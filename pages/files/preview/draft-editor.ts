@@ -166,13 +166,13 @@ export class DraftEditor {
   exitEdit(): void {
     this.remember({ editing: false, sourceMode: false });
     this.#show();
-    void this.#text.saveNow();
+    void this.#text.save(true);
   }
 
   async saveNow(): Promise<SaveOutcome> {
     this.#saving = true;
     this.#show();
-    const outcome = await this.#text.saveNow();
+    const outcome = await this.#text.save(true);
     this.#saving = false;
     this.#show();
     return outcome;
@@ -203,11 +203,15 @@ export class DraftEditor {
     return this.#file && { resolvedPath: this.#path, content: this.#file.raw, stamp: this.#file.stamp };
   }
 
-  #take({ resolvedPath, content: raw, stamp }: ResolvedTextFile): void {
+  #take(file: ResolvedTextFile): void {
+    this.#path = file.resolvedPath;
+    this.#text.follow(this.#know(file));
+  }
+
+  #know({ content: raw, stamp }: ResolvedTextFile): string {
     const text = toEditorText(raw);
-    this.#path = resolvedPath;
     this.#file = { raw, text, stamp };
-    this.#text.follow(text);
+    return text;
   }
 
   async #write(typed: string, expected: string | undefined, isLast: boolean): Promise<boolean> {
@@ -232,11 +236,7 @@ export class DraftEditor {
   async #load(): Promise<string | undefined> {
     const path = this.#path;
     const found = await pageBridge.resolveAndReadFile(path, this.#access);
-    if (found?.resolvedPath === path) {
-      const text = toEditorText(found.content);
-      this.#file = { raw: found.content, text, stamp: found.stamp };
-      return text;
-    }
+    if (found?.resolvedPath === path) return this.#know(found);
     const missing = await pageBridge.filterMissingFilePaths([path], this.#access);
     if (missing.length === 0) throw new Error(`Can't read ${path}`);
     return undefined;
