@@ -107,6 +107,7 @@ export class OfficeFile {
   current(part: string): Uint8Array {
     const document = this.#documents.get(part);
     if (!document) return this.bytes(part);
+    if (this.#use !== "change") return strToU8(printXml(document));
     // Printing changes quotes and line ends, also of a part that was only looked at.
     const printed = printXml(document);
     return printed === printXml(parseXml(this.text(part), part)) ? this.bytes(part) : strToU8(printed);

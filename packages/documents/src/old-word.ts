@@ -1,62 +1,155 @@
 // The text of Word files as they were until 2003, which WPS texts are, too.
-import { hasStream, isOldFile } from "./old-file.ts";
+import { type OldWordFile, openOldWord, type RowCell } from "./old-word-file.ts";
 import { Problem } from "./problem.ts";
+import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
+import { symbolText } from "./word/signs.ts";
 
-/** Where the text's stream begins, and in it the word that says whether there is a password. */
-const STREAM_MARK = Buffer.from([0xec, 0xa5]);
-const FLAGS = 0x0b;
-/** Of one row of a table. */
-const MOST_LINES = 50;
+/** Lists of the places in the text where notes and comments belong, and how much each says about them. */
+const NOTES = { 脚注: [0xaa, 2], 尾注: [0x20a, 2], 批注: [0xba, 30] } as const;
+/** Where the heads and feet of pages begin: first what divides notes from the text, then for each section three of both. */
+const HEADS = { list: 0xf2, dividers: 6, isHead: [true, true, false, false, true, false] };
+/** Edges of cells that lie closer together are one. In twentieths of a point. */
+const SAME_EDGE = 20;
 
-export async function oldWordText(bytes: Uint8Array): Promise<string> {
-  if (isLocked(bytes)) throw new Problem("文件有打开密码。请用户在 Word 或 WPS 里去掉密码，另存为 .docx 后重试。");
-  const { default: WordExtractor } = await import("word-extractor");
-  const document = await new WordExtractor().extract(Buffer.from(bytes)).catch((error) => {
-    throw new Problem("文件已损坏，或不是 Word 文件。请用户重新打开并另存为 .docx，再重试。", { cause: error });
+export function oldWordText(bytes: Uint8Array): string {
+  let file: OldWordFile;
+  try {
+    file = openOldWord(bytes);
+  } catch (cause) {
+    throw new Problem("文件已损坏，或不是 Word 文件。请用户重新打开并另存为 .docx，再重试。", { cause });
+  }
+  if (file.isLocked) throw new Problem("文件有打开密码。请用户在 Word 或 WPS 里去掉密码，另存为 .docx 后重试。");
+  const marks = new Map<number, string>();
+  for (const [label, [list, size]] of Object.entries(NOTES))
+    for (const [index, place] of file.places(list, size).entries()) marks.set(place, `[${label}${index + 1}]`);
+  const { stories } = file;
+  const story = (name: keyof typeof stories) => readStory(file, stories[name], marks);
+  /** Each note begins with its mark. */
+  const notes = (name: keyof typeof stories, label: string) =>
+    story(name)
+      .join(" / ")
+      .split(/ ?\/? ?[\u0002\u0005]/)
+      .map((text) => text.trim())
+      .filter(Boolean)
+      .map((text, index) => `${label}${index + 1}：${text}`);
+  const lines = (name: keyof typeof stories, label: string) =>
+    [...new Set(story(name))].map((text) => `${label}：${text}`);
+  const heads = file.places(HEADS.list, 0).flatMap((place, index, places) => {
+    const [start, end] = [place, places[index + 1] ?? place].map((at) => stories.heads[0] + at) as [number, number];
+    const label = HEADS.isHead[index % 6] ? "页眉" : "页脚";
+    const text = index < HEADS.dividers ? "" : readStory(file, [start, end], marks).join(" / ");
+    return text ? [`${label}：${text}`] : [];
   });
-  // The library would write other quotation marks.
-  const asWritten = { filterUnicode: false };
   const asides = [
-    ["页眉", document.getHeaders({ ...asWritten, includeFooters: false })],
-    ["页脚", document.getFooters(asWritten)],
-    ["脚注", document.getFootnotes(asWritten)],
-    ["尾注", document.getEndnotes(asWritten)],
-    ["批注", document.getAnnotations(asWritten)],
-    ["文本框", document.getTextboxes(asWritten)],
-  ].flatMap(([label, text]) => {
-    const lines = text!.split("\n").map((line) => line.trim());
-    return [...new Set(lines.filter(Boolean))].map((line) => `${label}：${line}`);
+    ...new Set(heads),
+    ...notes("footnotes", "脚注"),
+    ...notes("endnotes", "尾注"),
+    ...notes("comments", "批注"),
+    ...lines("boxes", "文本框"),
+  ];
+  return [...story("body"), asides.join("\n")]
+    .filter(Boolean)
+    .join("\n\n")
+    .replace(/[\u0002\u0005]/g, "");
+}
+
+interface Row {
+  texts: string[];
+  cells: RowCell[];
+}
+
+/** Paragraphs, and each table as a whole. */
+function readStory(file: OldWordFile, [start, end]: [number, number], marks: ReadonlyMap<number, string>): string[] {
+  const found: string[] = [];
+  const rows: Row[] = [];
+  /** Fields around the present place, with what Word is to show and whether its result has begun. */
+  const fields: { order: string; isShown: boolean; state?: number }[] = [];
+  let texts: string[] = [];
+  let text = "";
+  const endTable = () => {
+    if (rows.length > 0) found.push(showTable(rows.splice(0)));
+  };
+  for (let place = start; place < end; place++) {
+    const sign = file.text[place]!;
+    if (file.deleted.has(place)) continue;
+    const field = fields.at(-1);
+    if (sign === "\x13") fields.push({ order: "", isShown: false });
+    else if (sign === "\x14" && field) field.isShown = true;
+    else if (sign === "\x15") {
+      const { order = "", state } = fields.pop() ?? {};
+      if (/FORMCHECKBOX/.test(order)) text += isTicked(file.data, state) ? "☑" : "☐";
+    } else if (field && !field.isShown) {
+      field.order += sign;
+      field.state = file.fields.get(place) ?? field.state;
+    } else if (sign === "\x07" && file.rowEnds.has(place)) {
+      rows.push({ texts, cells: file.rowEnds.get(place)! });
+      texts = [];
+      text = "";
+    } else if (sign === "\x07") {
+      texts.push(text);
+      text = "";
+    } else if (sign === "\r" && !file.inTable.has(place)) {
+      endTable();
+      found.push(text.trim());
+      text = "";
+    } else text += marks.get(place) ?? signOf(sign, file.symbols.get(place));
+  }
+  endTable();
+  return [...found, text.trim()].filter(Boolean);
+}
+
+/** Control characters stand for lines, drawings and notes. */
+const SIGNS: Partial<Record<string, string>> = {
+  "\r": "\n",
+  "\v": "\n",
+  "\f": "\n",
+  "\x0e": "\n",
+  "\x1e": "-",
+  "\x01": "[图片]",
+  "\t": "\t",
+  "\x02": "\x02",
+  "\x05": "\x05",
+};
+
+function signOf(sign: string, symbol: number | undefined): string {
+  const code = symbol ?? sign.charCodeAt(0);
+  // Signs of symbol fonts, which are nearly always ticks.
+  if (symbol !== undefined || (code >= 0xf020 && code <= 0xf0ff)) return symbolText("Wingdings", code) ?? "";
+  return SIGNS[sign] ?? (sign < " " ? "" : sign);
+}
+
+/** Cells lie in columns by where they end. */
+function showTable(rows: readonly Row[]): string {
+  const edges: number[] = [];
+  for (const right of rows.flatMap(({ cells }) => cells.map((cell) => cell.right)).sort((one, other) => one - other))
+    if (right - (edges.at(-1) ?? Number.NEGATIVE_INFINITY) > SAME_EDGE) edges.push(right);
+  const lines = rows.map(({ texts, cells }) => {
+    const line: string[] = [];
+    for (const [index, text] of texts.entries()) {
+      const { right, isAbove } = cells[index] ?? { right: 0, isAbove: false };
+      const shown = text
+        .split("\n")
+        .map((part) => part.trim())
+        .filter(Boolean)
+        .join(" / ");
+      line.push(isAbove ? SAME_AS_ABOVE : shown);
+      // What it covers beside it is empty.
+      while (line.length < edges.findLastIndex((edge) => edge <= right + SAME_EDGE) + 1) line.push("");
+    }
+    return line.join("\t").trimEnd();
   });
-  return [joinCells(document.getBody(asWritten)).trimEnd(), asides.join("\n")].filter(Boolean).join("\n\n");
+  return lines.join("\n");
 }
 
-function isLocked(bytes: Uint8Array): boolean {
-  if (!isOldFile(bytes) || !hasStream(bytes, "WordDocument")) return false;
-  const content = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
-  for (let at = content.indexOf(STREAM_MARK); at >= 0; at = content.indexOf(STREAM_MARK, at + 1)) {
-    if (at % 512 === 0) return (content[at + FLAGS]! & 1) === 1;
-  }
-  return false;
-}
+/** Where the data of the field begin, and in them the bits with the choice, or that it is the usual one. */
+const FIELD = { header: 68, usual: 25 };
 
-/** A row ends with a tab. One whose cells have several lines lies on several, but has as many cells as its neighbours. */
-function joinCells(text: string): string {
-  const lines = text.split("\n");
-  const countOf = (line: string | undefined) => (line?.endsWith("\t") ? line.split("\t").length - 1 : 0);
-  const joined: string[] = [];
-  for (const [index, line] of lines.entries()) {
-    const wanted = countOf(joined.at(-1)) || countOf(lines.slice(index + 1).find((next) => countOf(next) > 0));
-    let [start, row] = [joined.length, line];
-    while (
-      countOf(line) > 0 &&
-      countOf(row) < wanted &&
-      joined.length - start < MOST_LINES &&
-      joined[start - 1] &&
-      countOf(joined[start - 1]) === 0
-    )
-      row = `${joined[--start]} / ${row}`;
-    if (countOf(row) === wanted) joined.splice(start, joined.length, row);
-    else joined.push(line);
-  }
-  return joined.map((line) => (countOf(line) ? line.slice(0, -1) : line)).join("\n");
+function isTicked(data: Buffer, at: number | undefined): boolean {
+  if (at === undefined || at + FIELD.header + 10 > data.length) return false;
+  const record = data.subarray(at + data.readUInt16LE(at + 4));
+  const choice = (record.readUInt16LE(4) >> 2) & 0x1f;
+  if (choice !== FIELD.usual) return choice === 1;
+  // Behind the field's name.
+  const name = record.readUInt16LE(10);
+  return record.readUInt16LE(10 + 2 + (name + 1) * 2) === 1;
 }

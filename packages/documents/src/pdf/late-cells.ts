@@ -1,6 +1,6 @@
 // Some programs, such as LibreOffice Calc, write a table in two rounds: first the cells with a short text, row by row, then
 // those whose text is wrapped or mixed. Read in this order, the second ones would stand below the table, without their rows.
-import { isMet, type Line } from "./lines.ts";
+import { isMet, type Line } from "./span.ts";
 
 interface Row {
   y: number;

@@ -1,27 +1,13 @@
 // Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
 // with a tab between their cells, also where a cell has several lines or none.
-
 import { placeLateCells } from "./late-cells.ts";
+import { isMet, type Line, type Span } from "./span.ts";
 
 export interface TextPiece {
   str: string;
   width: number;
   /** The last four: the letters' slant and size, and where they begin. */
   transform: number[];
-}
-
-/** Sizes and distances are in the page's units; `y` grows upwards. */
-export interface Line extends Span {
-  text: string;
-  y: number;
-  size: number;
-  /** Parted by spaces. */
-  words: (Span & { text: string })[];
-}
-
-interface Span {
-  left: number;
-  right: number;
 }
 
 /** Lines that stand closely below one another: a paragraph, or a cell of a table. */
@@ -149,8 +135,6 @@ function cellOf(block: Block): Cell {
     words: block.length === 1 ? block[0]!.words : [],
   };
 }
-
-export const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
 
 /** Short cells know the columns best; a heading may reach over several. */
 function findColumns(table: readonly Cell[][]): Span[] {

@@ -14,7 +14,7 @@ const COMMON = new Map(
 export function signText(part: Element): string | undefined {
   if (isElement(part, "w:t")) return withSymbols(part);
   if (isElement(part, "w:sym"))
-    return symbol(attribute(part, "w:font"), Number.parseInt(attribute(part, "w:char") ?? "", 16)) ?? "";
+    return symbolText(attribute(part, "w:font"), Number.parseInt(attribute(part, "w:char") ?? "", 16)) ?? "";
   if (isElement(part, "w:noBreakHyphen")) return "-";
   // How a character is said, above it.
   if (isElement(part, "w:rt")) return "";
@@ -51,11 +51,11 @@ function withSymbols(text: Element): string {
   // Word moves the signs of such fonts out of the way of letters.
   return (textContent ?? "").replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => {
     const code = sign.charCodeAt(0);
-    return symbol(font ?? (code > 0xff ? "Symbol" : undefined), code) ?? sign;
+    return symbolText(font ?? (code > 0xff ? "Symbol" : undefined), code) ?? sign;
   });
 }
 
-function symbol(font: string | undefined, code: number): string | undefined {
+export function symbolText(font: string | undefined, code: number): string | undefined {
   const sign = font && codePoint(font, code >= 0xf000 ? code - 0xf000 : code)?.string;
   return sign ? (COMMON.get(sign) ?? sign) : undefined;
 }

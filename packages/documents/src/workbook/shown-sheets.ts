@@ -7,7 +7,6 @@ import { formatCodeOf } from "./formats.ts";
 import { shownFormula } from "./formulas.ts";
 import { readNotes } from "./notes.ts";
 import { TextReader } from "./texts.ts";
-import type { Workbook } from "./workbook.ts";
 
 export interface ShownSheet {
   name: string;
@@ -44,11 +43,11 @@ export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
       formats[cell.style ?? 0] ?? "",
       from1904,
     );
-  let calculated: Promise<Workbook | undefined> | undefined;
+  let calculated: ReturnType<typeof calculate> | undefined;
   /** Of a formula without a result. */
   async function workOut(sheet: string, row: number, column: number, cell: Cell): Promise<string> {
     calculated ??= calculate(book);
-    const found = (await calculated)?.sheets.find(({ name }) => name === sheet)?.cell(row, column);
+    const found = (await calculated)?.(sheet, row, column);
     return found && hasResult(found) ? textOf(found) : `=${shownFormula(cell.formula ?? "")}`;
   }
 
@@ -104,13 +103,11 @@ async function readFormats(book: OfficePackage, part: string): Promise<string[]>
   return styles.map(({ attributes }) => formatCodeOf(Number(attributes.numFmtId ?? 0), own));
 }
 
-async function calculate(book: OfficePackage): Promise<Workbook | undefined> {
+async function calculate(book: OfficePackage) {
   // The engine is large, and seldom needed.
-  const [{ Workbook }, { addResults }] = await Promise.all([import("./workbook.ts"), import("./missing-results.ts")]);
+  const [{ Workbook }, results] = await Promise.all([import("./workbook.ts"), import("./missing-results.ts")]);
   try {
-    const workbook = new Workbook(await book.packed(), "read");
-    addResults(workbook);
-    return workbook;
+    return results.cellsWithResults(new Workbook(await book.packed(), "read"));
   } catch {
     // The formulas are shown themselves then.
     return undefined;

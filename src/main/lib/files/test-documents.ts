@@ -113,26 +113,59 @@ export function oldFileOf(stream: string): Buffer {
   return write(file, { type: "buffer" }) as Buffer;
 }
 
-/** Word 97, which old WPS texts are, too: the text, and a table with its only piece. */
-export function oldWordOf(text: string): Buffer {
+/** What holds for so many characters, in the numbers of the format. */
+export type OldLook = [length: number, look?: Uint8Array];
+
+/** Word 97, which old WPS texts are, too: the text, a table with its only piece, and pages with the looks of its parts. */
+export function oldWordOf(text: string, looks: { characters?: OldLook[]; paragraphs?: OldLook[] } = {}): Buffer {
   const START = 0x400;
-  const body = Buffer.from(text, "utf16le");
-  const main = Buffer.alloc(START + body.length);
+  const content = Buffer.concat([Buffer.alloc(START), Buffer.from(text, "utf16le")]);
+  const main = Buffer.concat([content, Buffer.alloc(-content.length & 511)]);
   const pieces = Buffer.alloc(21);
   pieces.writeUInt8(2, 0);
   pieces.writeUInt32LE(16, 1);
   pieces.writeUInt32LE(text.length, 9);
   pieces.writeUInt32LE(START, 15);
+  const lists = [0, 1].map((index) =>
+    Buffer.from(Uint32Array.of(START, main.length, main.length / 512 + index).buffer),
+  );
   main.writeUInt16LE(0xa5ec, 0);
   main.writeUInt16LE(0x1200, 0x0a);
   main.writeUInt32LE(text.length, 0x4c);
-  main.writeUInt32LE(0, 0x1a2);
-  main.writeUInt32LE(pieces.length, 0x1a6);
-  body.copy(main, START);
+  let end = 0;
+  for (const [at, { length }] of [
+    [0x1a2, pieces],
+    [0xfa, lists[0]!],
+    [0x102, lists[1]!],
+  ] as const) {
+    main.writeUInt32LE(end, at);
+    main.writeUInt32LE(length, at + 4);
+    end += length;
+  }
+  const pages = [lookPage(START, looks.characters ?? [], 1), lookPage(START, looks.paragraphs ?? [], 13)];
   const file = utils.cfb_new();
-  utils.cfb_add(file, "WordDocument", main);
-  utils.cfb_add(file, "1Table", pieces);
+  utils.cfb_add(file, "WordDocument", Buffer.concat([main, ...pages]));
+  utils.cfb_add(file, "1Table", Buffer.concat([pieces, ...lists]));
   return write(file, { type: "buffer" }) as Buffer;
+}
+
+/** First the places where the looks begin, then where they are stored, which is at the page's end. */
+function lookPage(start: number, runs: readonly OldLook[], entry: 1 | 13): Buffer {
+  const page = Buffer.alloc(512);
+  page.writeUInt8(runs.length, 511);
+  let [place, free] = [start, 510];
+  for (const [index, [length, look]] of runs.entries()) {
+    page.writeUInt32LE(place, index * 4);
+    place += length * 2;
+    if (!look) continue;
+    // Those of paragraphs begin with their length in pairs, and a style.
+    const stored = entry === 1 ? [look.length, ...look] : [0, Math.ceil(look.length / 2) + 1, 0, 0, ...look];
+    free -= stored.length + (stored.length % 2);
+    page.set(stored, free);
+    page.writeUInt8(free / 2, (runs.length + 1) * 4 + index * entry);
+  }
+  page.writeUInt32LE(place, runs.length * 4);
+  return page;
 }
 
 /** Pages of lines, in a Chinese font that the file doesn't bring with it. */

@@ -1,0 +1,181 @@
+// A Word file as it was until 2003: its text lies in pieces, and what its characters and paragraphs are stands in tables
+// beside it. Numbers are those of the format.
+import { find, read } from "cfb";
+
+/** Where the header says how long each text is. They follow each other in this order. */
+const LENGTHS = { body: 0x4c, footnotes: 0x50, heads: 0x54, comments: 0x5c, endnotes: 0x60, boxes: 0x64 } as const;
+/** Where it names lists: of pieces, of the looks of characters and paragraphs. */
+const LISTS = { pieces: 0x1a2, characters: 0xfa, paragraphs: 0x102 } as const;
+const LOOK = { deleted: 0x0800, symbol: 0x6a09, data: 0x6a03, inTable: 0x2416, rowEnd: 0x2417, row: 0xd608 } as const;
+/** Long looks of a paragraph lie elsewhere. */
+const ELSEWHERE = [0x6645, 0x6646];
+const PAGE = 512;
+
+type Story = keyof typeof LENGTHS;
+
+export interface RowCell {
+  /** Where it ends on the page. */
+  right: number;
+  isAbove: boolean;
+}
+
+export interface OldWordFile {
+  isLocked: boolean;
+  /** All texts behind each other. */
+  text: string;
+  stories: Record<Story, [start: number, end: number]>;
+  /** What is known of some places in the text. */
+  deleted: Set<number>;
+  inTable: Set<number>;
+  rowEnds: Map<number, RowCell[]>;
+  /** Signs of symbol fonts. */
+  symbols: Map<number, number>;
+  /** Where the state of a form's field lies in `data`. */
+  fields: Map<number, number>;
+  data: Buffer;
+  /** The places that a list of the header names, such as those of notes. `size` is what else it has about each. */
+  places(list: number, size: number): number[];
+}
+
+export function openOldWord(bytes: Uint8Array): OldWordFile {
+  const container = read(Buffer.from(bytes), { type: "buffer" });
+  const stream = (name: string) => Buffer.from((find(container, name)?.content ?? []) as Uint8Array);
+  const header = stream("WordDocument");
+  const flags = header.readUInt16LE(0x0a);
+  const table = stream(flags & 0x0200 ? "1Table" : "0Table");
+  const data = stream("Data");
+  const list = (at: number) =>
+    table.subarray(header.readUInt32LE(at), header.readUInt32LE(at) + header.readUInt32LE(at + 4));
+
+  let end = 0;
+  const stories = Object.fromEntries(
+    Object.entries(LENGTHS).map(([story, at]) => {
+      const start = end;
+      end += header.readUInt32LE(at);
+      return [story, [start, end]];
+    }),
+  ) as OldWordFile["stories"];
+  const file: OldWordFile = {
+    isLocked: (flags & 0x0100) !== 0,
+    text: "",
+    stories,
+    deleted: new Set(),
+    inTable: new Set(),
+    rowEnds: new Map(),
+    symbols: new Map(),
+    fields: new Map(),
+    data,
+    places: (at, size) => {
+      const places = list(at);
+      return Array.from({ length: Math.floor(Math.max(places.length - 4, 0) / (4 + size)) }, (_, index) =>
+        places.readUInt32LE(index * 4),
+      );
+    },
+  };
+  if (file.isLocked) return file;
+  const pieces = readPieces(list(LISTS.pieces), header);
+  file.text = pieces.map(({ text }) => text).join("");
+
+  /** The places of the characters between two places of the file. */
+  const placesOf = (from: number, to: number) =>
+    pieces.flatMap((piece) => {
+      const first = Math.max(from, piece.from);
+      const last = Math.min(to, piece.from + piece.text.length * piece.width);
+      const start = piece.start + (first - piece.from) / piece.width;
+      return Array.from({ length: Math.max(Math.ceil((last - first) / piece.width), 0) }, (_, index) => start + index);
+    });
+  for (const { from, to, looks } of readLooks(list(LISTS.characters), header, false)) {
+    for (const [look, value] of eachLook(looks, data)) {
+      const isMeant = look === LOOK.deleted ? (value[0]! & 1) === 1 : look === LOOK.symbol || look === LOOK.data;
+      if (!isMeant) continue;
+      for (const place of placesOf(from, to)) {
+        if (look === LOOK.deleted) file.deleted.add(place);
+        else if (look === LOOK.symbol) file.symbols.set(place, value.readUInt16LE(2));
+        else file.fields.set(place, value.readUInt32LE(0));
+      }
+    }
+  }
+  for (const { to, from, looks } of readLooks(list(LISTS.paragraphs), header, true)) {
+    const place = placesOf(Math.max(from, to - 2), to).at(-1);
+    if (place === undefined) continue;
+    const known = new Map(eachLook(looks, data));
+    if (known.get(LOOK.inTable)?.[0]) file.inTable.add(place);
+    if (known.get(LOOK.rowEnd)?.[0]) file.rowEnds.set(place, readRow(known.get(LOOK.row)));
+  }
+  return file;
+}
+
+function readPieces(list: Buffer, header: Buffer) {
+  let at = 0;
+  while (list[at] === 1) at += 3 + list.readUInt16LE(at + 1);
+  const places = list.subarray(at + 5);
+  const count = Math.floor((places.length - 4) / 12);
+  return Array.from({ length: Math.max(count, 0) }, (_, index) => {
+    const start = places.readUInt32LE(index * 4);
+    const length = places.readUInt32LE(index * 4 + 4) - start;
+    const address = places.readUInt32LE((count + 1) * 4 + index * 8 + 2);
+    // Pieces of Latin letters take a byte for each.
+    const isNarrow = (address & 0x40000000) !== 0;
+    const from = isNarrow ? (address & 0x3fffffff) / 2 : address;
+    const width = isNarrow ? 1 : 2;
+    const content = header.subarray(from, from + length * width);
+    const text = isNarrow ? new TextDecoder("windows-1252").decode(content) : content.toString("utf16le");
+    return { start, from, width, text };
+  });
+}
+
+/** The looks are stored in pages, each with the places of the file that they hold for. */
+function* readLooks(list: Buffer, header: Buffer, isParagraph: boolean) {
+  const count = Math.floor((list.length - 4) / 8);
+  for (let index = 0; index < count; index++) {
+    const start = (list.readUInt32LE((count + 1) * 4 + index * 4) & 0x3fffff) * PAGE;
+    const page = header.subarray(start, start + PAGE);
+    const runs = page[PAGE - 1] ?? 0;
+    for (let run = 0; run < runs; run++) {
+      const at = page[(runs + 1) * 4 + run * (isParagraph ? 13 : 1)]! * 2;
+      if (at === 0) continue;
+      const length = page[at]!;
+      const looks = !isParagraph
+        ? page.subarray(at + 1, at + 1 + length)
+        : // The first two bytes name the style.
+          length > 0
+          ? page.subarray(at + 3, at + 2 * length)
+          : page.subarray(at + 4, at + 2 + 2 * page[at + 1]!);
+      yield { from: page.readUInt32LE(run * 4), to: page.readUInt32LE(run * 4 + 4), looks };
+    }
+  }
+}
+
+/** How many bytes a look's value has, by the highest bits of its number. */
+const SIZES = [1, 1, 2, 4, 2, 2, 0, 3];
+
+function eachLook(looks: Buffer, data: Buffer): [look: number, value: Buffer][] {
+  const found: [number, Buffer][] = [];
+  for (let at = 0; at + 2 < looks.length; ) {
+    const look = looks.readUInt16LE(at);
+    at += 2;
+    let size = SIZES[look >> 13]!;
+    if (look === LOOK.row) size = looks.readUInt16LE(at) + 1;
+    else if (size === 0) size = looks[at]! + 1;
+    const value = looks.subarray(at, at + size);
+    at += size;
+    if (value.length < size) break;
+    if (ELSEWHERE.includes(look)) {
+      const place = value.readUInt32LE(0);
+      if (place + 2 < data.length)
+        found.push(...eachLook(data.subarray(place + 2, place + 2 + data.readUInt16LE(place)), data));
+    } else found.push([look, value]);
+  }
+  return found;
+}
+
+function readRow(row: Buffer | undefined): RowCell[] {
+  const count = row?.[2] ?? 0;
+  const places = 3;
+  const cells = places + (count + 1) * 2;
+  return Array.from({ length: count }, (_, index) => {
+    const at = cells + index * 20;
+    const merge = row && at + 2 <= row.length ? (row.readUInt16LE(at) >> 5) & 3 : 0;
+    return { right: row!.readInt16LE(places + (index + 1) * 2), isAbove: merge === 1 };
+  });
+}

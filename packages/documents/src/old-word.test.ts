@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { oldWordOf } from "../../../src/main/lib/files/test-documents.ts";
+import { oldWordText } from "./old-word.ts";
+
+const words = (...numbers: number[]) => Buffer.from(Uint16Array.from(numbers).buffer);
+
+test("letters with a distance of their own stay, and deleted ones go", () => {
+  const wide = words(0x8840, 15);
+  const deleted = Buffer.of(0x00, 0x08, 1);
+  const file = oldWordOf("付一二次\r", { characters: [[1], [1, deleted], [1], [1, wide], [1]] });
+  expect(oldWordText(file)).toBe("付二次");
+});
+
+test("each row of a table is a line, with its cells in their columns", () => {
+  const inTable = Buffer.of(0x16, 0x24, 1);
+  /** `edges` are where its cells end on the page. */
+  const rowEnd = (...edges: number[]) => {
+    const row = Buffer.concat([Buffer.of(edges.length), words(0, ...edges), Buffer.alloc(edges.length * 20)]);
+    return Buffer.concat([inTable, Buffer.of(0x17, 0x24, 1), words(0xd608, row.length + 1), row]);
+  };
+  const text = "甲\r乙\x07丙\x07丁\x07\x07合计\x073\x07\x07完\r";
+  const paragraphs: [number, Buffer?][] = [
+    [2, inTable],
+    [2, inTable],
+    [2, inTable],
+    [2, inTable],
+    [1, rowEnd(100, 200, 300)],
+    [3, inTable],
+    [2, inTable],
+    [1, rowEnd(200, 300)],
+    [2],
+  ];
+  expect(oldWordText(oldWordOf(text, { paragraphs }))).toBe("甲 / 乙\t丙\t丁\n合计\t\t3\n\n完");
+});
