@@ -10,7 +10,7 @@ import { applyBrowserChangeAtom, pendingBrowserLinkAtom, showBrowserAtom } from 
 
 type Store = ReturnType<typeof useStore>;
 
-const inTurn = oneAtATimeByKey();
+const inOrder = oneAtATimeByKey();
 
 export function AgentLinkOpenerProvider({ sessionId, children }: { sessionId: string; children: ReactNode }) {
   const store = useStore();
@@ -20,7 +20,7 @@ export function AgentLinkOpenerProvider({ sessionId, children }: { sessionId: st
 
 export async function openLink(store: Store, sessionId: string, url: string): Promise<void> {
   store.set(showBrowserAtom, sessionId);
-  await inTurn(sessionId, () => openNow(store, sessionId, url)).catch((error) =>
+  await inOrder(sessionId, () => openNow(store, sessionId, url)).catch((error) =>
     console.error("[Agent 回复链接] 在受管浏览器中打开失败:", error),
   );
 }

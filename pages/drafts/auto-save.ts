@@ -70,7 +70,7 @@ export class AutoSave<Value> {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #keeping: ReturnType<typeof setTimeout> | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
   readonly #listeners = new Set<() => void>();
 
   /** `read` and `typed` are only used if nothing is left from an earlier opening. */
@@ -172,7 +172,7 @@ export class AutoSave<Value> {
   save(isAsked = false): Promise<SaveOutcome> {
     this.#stopTimer();
     if (isAsked) this.#failures = 0;
-    return this.#inTurn(() => this.#saveNow());
+    return this.#inOrder(() => this.#saveNow());
   }
 
   /** For a page that is being closed. Doesn't wait for an earlier save, whose answer might never arrive. */
@@ -266,16 +266,19 @@ export class AutoSave<Value> {
     this.#failures = 0;
     this.#read = stored;
     this.#sent = undefined;
+    this.#stopKeeping();
     if (this.#isAsking) withdrawQuestion(this.#place);
     this.#isAsking = false;
-    this.#isTyped = !Object.is(value, saved) && !this.#way.isSame(value, stored);
+    const { isLong, isSame } = this.#way;
+    // A long text isn't compared while the person goes on typing, since that takes time.
+    this.#isTyped = !Object.is(value, saved) && (isLong || !isSame(value, stored));
     if (this.#isTyped) {
-      this.#show({ value: this.#merge(saved, stored) ?? value, status: "dirty" });
+      this.#show({ value: Object.is(saved, stored) ? value : (this.#merge(saved, stored) ?? value), status: "dirty" });
       if (!this.#timer) this.#saveAfter(this.#way.pauseMs);
     } else {
       this.#show({ value: stored, status: "saved" });
     }
-    this.#keep();
+    this.#keep(!this.#isTyped || !isLong);
     this.#noteUse();
     this.#way.onStored?.(stored);
   }
@@ -323,10 +326,14 @@ export class AutoSave<Value> {
       this.#keeping ??= setTimeout(() => this.#keep(), KEEP_LONG_EVERY_MS);
       return;
     }
-    clearTimeout(this.#keeping);
-    this.#keeping = undefined;
+    this.#stopKeeping();
     const next = { read: this.#read, typed: this.value, sent: this.#sent };
     keepTyped(this.#place, this.#isWorthKeeping() ? next : undefined, this.#way.secrets);
+  }
+
+  #stopKeeping(): void {
+    clearTimeout(this.#keeping);
+    this.#keeping = undefined;
   }
 
   #saveAfter(ms: number): void {

@@ -29,7 +29,7 @@ export class LocalUsageRecords {
   readonly #bootId = randomUUID();
   #enabled = true;
   #writeFailures = 0;
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
   /** The file whose last line is known to be complete. */
   #wholeFile: string | undefined;
 
@@ -62,14 +62,14 @@ export class LocalUsageRecords {
         data: sanitizeUsageData(data),
       });
       const file = this.file(localDate());
-      void this.#inTurn(() => this.#append(file, line).catch(countFailure));
+      void this.#inOrder(() => this.#append(file, line).catch(countFailure));
     } catch {
       countFailure();
     }
   }
 
   flush(): Promise<void> {
-    return this.#inTurn(() => {});
+    return this.#inOrder(() => {});
   }
 
   async setEnabled(enabled: boolean): Promise<void> {
@@ -96,11 +96,11 @@ export class LocalUsageRecords {
   }
 
   exportDate(date: string, destination: string): Promise<void> {
-    return this.#inTurn(() => copyFile(this.file(date), destination));
+    return this.#inOrder(() => copyFile(this.file(date), destination));
   }
 
   clearDate(date: string): Promise<void> {
-    return this.#inTurn(() => rm(this.file(date), { force: true }));
+    return this.#inOrder(() => rm(this.file(date), { force: true }));
   }
 
   /** After a crash or on a full disk, the last line may be incomplete. The new one must not be joined to it. */

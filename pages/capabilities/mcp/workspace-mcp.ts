@@ -4,12 +4,12 @@ import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { findMcpEntry, type McpSet, type StoredMcpEntry, withMcpEntry } from "./mcp-entries.ts";
 
-const inTurn = oneAtATimeByKey();
+const inOrder = oneAtATimeByKey();
 const TRIES = 10;
 
 /** Waits for earlier changes. */
 export function readWorkspaceMcpServers(slug: string): Promise<McpSet> {
-  return inTurn(slug, async () => (await pageBridge.getWorkspaceMcpConfig(slug)).servers);
+  return inOrder(slug, async () => (await pageBridge.getWorkspaceMcpConfig(slug)).servers);
 }
 
 export async function readMcpServerAtOnce(slug: string, name: string): Promise<StoredMcpEntry | undefined> {
@@ -24,7 +24,7 @@ export type McpEntryChange = (stored: StoredMcpEntry | undefined) => StoredMcpEn
 
 /** Returns the servers after the change. */
 export function changeWorkspaceMcpServer(slug: string, name: string, change: McpEntryChange): Promise<McpSet> {
-  return inTurn(slug, () => changeMcpServerAtOnce(slug, name, change));
+  return inOrder(slug, () => changeMcpServerAtOnce(slug, name, change));
 }
 
 /** Doesn't wait for earlier changes, which never end in a page that is being closed. */
@@ -43,5 +43,5 @@ export async function changeMcpServerAtOnce(slug: string, name: string, change: 
 
 /** Runs in the same order as the changes above, because these switches are stored in the same file. */
 export function switchBuiltinMcpServer(slug: string, id: string, enabled: boolean): Promise<WorkspaceCapabilities> {
-  return inTurn(slug, () => pageBridge.setBuiltinMcpEnabled(slug, id, enabled));
+  return inOrder(slug, () => pageBridge.setBuiltinMcpEnabled(slug, id, enabled));
 }

@@ -8,7 +8,7 @@ import { isRunControlPendingAtomFamily } from "../controls/pause-run.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead } from "../history.ts";
 import { sessionAtomFamily } from "../session.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
-import { inTurn } from "./send-message.ts";
+import { inOrder } from "./send-message.ts";
 import { requestRun, runInput } from "./start-run.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
@@ -23,7 +23,7 @@ export function resendEditedMessage(
   edited: MessageParts,
 ): Promise<void> {
   // A message that is sent directly after this one waits until the run has begun, and is then added to the queue.
-  return inTurn(sessionId, () => resend(store, sessionId, uuid, edited));
+  return inOrder(sessionId, () => resend(store, sessionId, uuid, edited));
 }
 
 async function resend(store: Store, sessionId: string, uuid: string, edited: MessageParts): Promise<void> {

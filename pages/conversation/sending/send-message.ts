@@ -55,7 +55,7 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
 
   // The message can't change after this. If the key is pressed again, the composer is empty.
   batch(store, (_get, set) => takeFromComposer({ set }, sessionId, content));
-  await inTurn(sessionId, async () => {
+  await inOrder(sessionId, async () => {
     const saved = await saveAttachments(sessionId, session.workspace, content.attachments);
     if (!saved) {
       giveBack(store, sessionId, content);
@@ -84,7 +84,7 @@ function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadySession):
 }
 
 /** Sends a session's messages one after another, even if saving the files of one takes long. */
-export const inTurn = oneAtATimeByKey();
+export const inOrder = oneAtATimeByKey();
 
 function giveBack(store: Store, sessionId: string, content: ComposerContent): void {
   batch(store, (get, set) => returnToComposer({ get, set }, sessionId, content));

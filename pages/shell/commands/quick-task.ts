@@ -18,12 +18,12 @@ const TITLE_LENGTH = 30;
 /** The maximum time to wait for sending, because a session without a usable model never sends. */
 const SENDING_LIMIT_MS = 10_000;
 
-const inTurn = oneAtATime();
+const inOrder = oneAtATime();
 
 /** Opens the tasks one after another, because a session only sends its message while it is open. */
 export async function openQuickTask(store: Store, task: QuickTask): Promise<void> {
-  const opened = inTurn(() => open(store, task));
-  void inTurn(async () => {
+  const opened = inOrder(() => open(store, task));
+  void inOrder(async () => {
     const sessionId = await opened;
     if (sessionId) await whenSent(store, sessionId);
   });

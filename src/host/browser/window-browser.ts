@@ -97,7 +97,7 @@ export class WindowBrowser {
   #process: BrowserProcess | null = null;
   #ending = false;
   /** Windows are opened one after another, so that each new page can be matched with its request. */
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
   #expected: { openerId: string | undefined; resolve(page: PageSession): void; reject(error: Error): void } | null =
     null;
 
@@ -108,12 +108,12 @@ export class WindowBrowser {
 
   /** A blank page in a window of its own. */
   open(place: Place): Promise<PageSession> {
-    return this.#inTurn(() => this.#openNow(place));
+    return this.#inOrder(() => this.#openNow(place));
   }
 
   async end(): Promise<void> {
     this.#ending = true;
-    await this.#inTurn(() => {});
+    await this.#inOrder(() => {});
     await this.#process?.end();
   }
 

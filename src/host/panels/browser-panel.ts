@@ -86,8 +86,8 @@ function panelOf(window: HostWindow, appearance: Appearance): Panel {
     isVisible = true;
   });
   /** One after another, since showing and hiding take some time. */
-  const inTurn = oneAtATime();
-  const change = (step: () => Promise<void>) => inTurn(() => (alive() ? step() : undefined));
+  const inOrder = oneAtATime();
+  const change = (step: () => Promise<void>) => inOrder(() => (alive() ? step() : undefined));
   return {
     page: window.page,
     show(place) {

@@ -16,7 +16,7 @@ export function systemWindows(system: DesktopSystem): SystemWindows | null {
 
 export function createPanels(system: DesktopSystem, windows: Windows): Panels {
   /** One after another, because each panel gets the focus for a moment and must give it back to the right window. */
-  const inTurn = oneAtATime();
+  const inOrder = oneAtATime();
 
   async function create(options: PanelOptions): Promise<Panel> {
     if (options.kind === "indicator") {
@@ -28,6 +28,6 @@ export function createPanels(system: DesktopSystem, windows: Windows): Panels {
 
   return {
     available: () => system.kind !== null,
-    create: (options) => inTurn(() => create(options)),
+    create: (options) => inOrder(() => create(options)),
   };
 }

@@ -51,7 +51,7 @@ interface Question {
 export class Takeover {
   readonly #page: TargetSession;
   readonly #options: TakeoverOptions;
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
   #gestureAt = 0;
   #focused: World | null = null;
   #list: World | null = null;
@@ -78,7 +78,7 @@ export class Takeover {
 
   /** Sends the input in its order. If a key came before a click, it would go to the wrong field. */
   take(input: PersonInput): void {
-    this.#inTurn(() => this.#pass(input)).catch((error) => console.warn("[host] input for a view failed:", error));
+    this.#inOrder(() => this.#pass(input)).catch((error) => console.warn("[host] input for a view failed:", error));
   }
 
   async #pass(input: PersonInput): Promise<void> {

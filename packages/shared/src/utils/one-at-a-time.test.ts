@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { oneAtATime, oneAtATimeByKey } from "./one-at-a-time.ts";
 
 test("runs jobs one after another, and gives each caller what became of its own", async () => {
-  const inTurn = oneAtATime();
+  const inOrder = oneAtATime();
   const log: string[] = [];
   const job = (name: string, milliseconds: number) => async () => {
     log.push(`${name} begins`);
@@ -14,13 +14,13 @@ test("runs jobs one after another, and gives each caller what became of its own"
   };
 
   const results = await Promise.allSettled([
-    inTurn(job("first", 5)),
-    inTurn(job("second", 1)),
-    inTurn(job("third", 0)),
-    inTurn(() => {
+    inOrder(job("first", 5)),
+    inOrder(job("second", 1)),
+    inOrder(job("third", 0)),
+    inOrder(() => {
       throw new Error("at once");
     }),
-    inTurn(() => "without waiting"),
+    inOrder(() => "without waiting"),
   ]);
 
   expect(log).toEqual(["first", "second", "third"].flatMap((name) => [`${name} begins`, `${name} ends`]));
@@ -34,14 +34,14 @@ test("runs jobs one after another, and gives each caller what became of its own"
 });
 
 test("lets jobs with another key go ahead, and tells the caller of the end before the next job begins", async () => {
-  const inTurn = oneAtATimeByKey();
+  const inOrder = oneAtATimeByKey();
   const log: string[] = [];
   const held = Promise.withResolvers<void>();
-  const slow = inTurn("a", () => held.promise).then(() => log.push("slow"));
-  const next = inTurn("a", () => log.push("next"));
-  await inTurn("b", () => log.push("other"));
+  const slow = inOrder("a", () => held.promise).then(() => log.push("slow"));
+  const next = inOrder("a", () => log.push("next"));
+  await inOrder("b", () => log.push("other"));
   held.resolve();
-  const late = inTurn("a", () => log.push("late"));
+  const late = inOrder("a", () => log.push("late"));
   await Promise.all([slow, next, late]);
   expect(log).toEqual(["other", "slow", "next", "late"]);
 });

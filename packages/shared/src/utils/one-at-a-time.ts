@@ -1,14 +1,14 @@
 // For jobs that must not overlap, such as changes of one file.
 
-export type InTurn = <Result>(job: () => Result | Promise<Result>) => Promise<Result>;
+export type InOrder = <Result>(job: () => Result | Promise<Result>) => Promise<Result>;
 
 /**
  * The returned function runs its jobs one after another, in the order in which they came. Each caller gets what became of
  * its own job, and the next one runs also after a failure.
  */
-export function oneAtATime(): InTurn {
-  const inTurn = oneAtATimeByKey<undefined>();
-  return (job) => inTurn(undefined, job);
+export function oneAtATime(): InOrder {
+  const inOrder = oneAtATimeByKey<undefined>();
+  return (job) => inOrder(undefined, job);
 }
 
 /** The same for each key. Jobs with different keys don't wait for each other. */

@@ -23,7 +23,7 @@ export const ATTACHED: Place = { refusal: "访问路径不在允许范围内", t
 const MAX_READ_MB = 20;
 
 export function createPageFiles(guard: PathGuard) {
-  const inTurn = oneAtATime();
+  const inOrder = oneAtATime();
 
   /** The absolute path. */
   function allowed(path: string, access: unknown, { refusal } = SESSION): string {
@@ -90,7 +90,7 @@ export function createPageFiles(guard: PathGuard) {
     /**
      * Texts are saved one after another, so that the last text of a closing page isn't overwritten by an earlier one.
      */
-    saveText: (text: TextToSave): Promise<string | false> => inTurn(() => saveText(text)),
+    saveText: (text: TextToSave): Promise<string | false> => inOrder(() => saveText(text)),
   };
 }
 

@@ -42,7 +42,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   #connection: AbortController | undefined;
   #reconnectTimer: NodeJS.Timeout | undefined;
   #losses = 0;
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
 
   constructor(bot: DingTalkBotConfig, needs: BridgeNeeds) {
     this.#bot = bot;
@@ -148,7 +148,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   // --- Messages ---
 
   #enqueue(messageId: string, json: string): void {
-    this.#inTurn(() => this.#process(messageId, json)).catch((error) => this.#log.error("处理消息失败:", error));
+    this.#inOrder(() => this.#process(messageId, json)).catch((error) => this.#log.error("处理消息失败:", error));
   }
 
   async #process(messageId: string, json: string): Promise<void> {

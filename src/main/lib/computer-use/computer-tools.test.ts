@@ -70,7 +70,7 @@ test.each<[NodeJS.Platform, ComputerTool, object, DriverTool, object]>([
   ]);
 });
 
-test("a recipe takes its one turn, by Windows' rules, and is the one that the skill ships", async () => {
+test("a recipe is one operation, by Windows' rules, and is the one that the skill ships", async () => {
   const { use, inputs, played } = createTestDesktop("win32");
   await use("ComputerRunRecipe", { ...TARGET, recipe: "file-dialog-path", text: "C:\\报告.txt" });
   expect(inputs().map(([, { key, text, delivery_mode }]) => `${key ?? text} ${delivery_mode}`)).toEqual([

@@ -5,7 +5,7 @@ import { checkArguments } from "../tools/check-arguments.ts";
 import type { Desktop } from "./desktop.ts";
 import { listApps, listWindows, observe, openApp } from "./finding-tools.ts";
 import { click, hotkey, keyboardSequence, press, runRecipe, scroll, typeText } from "./input-tools.ts";
-import { jsonResult, type Turn } from "./observation.ts";
+import { jsonResult, type Operation } from "./observation.ts";
 import { initialStatus, UNSUPPORTED } from "./status.ts";
 import { createComputerUseTextFile } from "./text-file.ts";
 import { type ComputerTool, type Input, PARAMETERS } from "./tool-parameters.ts";
@@ -79,9 +79,9 @@ export function buildPiComputerUseTools(
   }
 
   /** The agent loop has already checked the arguments. */
-  function inTurn<Name extends ComputerTool>(
+  function inOrder<Name extends ComputerTool>(
     name: Name,
-    operate: (turn: Turn, input: Input<Name>) => Promise<ToolResult>,
+    operate: (operation: Operation, input: Input<Name>) => Promise<ToolResult>,
   ) {
     return tool(name, async (_id, input, callSignal) => {
       if (!initialStatus(platform).supported) throw new Error(UNSUPPORTED);
@@ -105,17 +105,17 @@ export function buildPiComputerUseTools(
       if (!folder) throw new Error("当前会话没有工作目录，请指定保存到桌面");
       return jsonResult(await createComputerUseTextFile(folder, filename, text, signal));
     }),
-    inTurn("ComputerRunRecipe", runRecipe),
-    inTurn("ComputerListApps", listApps),
-    inTurn("ComputerOpenApp", openApp),
-    inTurn("ComputerListWindows", listWindows),
-    inTurn("ComputerObserve", observe),
-    inTurn("ComputerKeyboardSequence", keyboardSequence),
-    inTurn("ComputerClick", click),
-    inTurn("ComputerType", typeText),
-    inTurn("ComputerPress", press),
-    inTurn("ComputerHotkey", hotkey),
-    inTurn("ComputerScroll", scroll),
+    inOrder("ComputerRunRecipe", runRecipe),
+    inOrder("ComputerListApps", listApps),
+    inOrder("ComputerOpenApp", openApp),
+    inOrder("ComputerListWindows", listWindows),
+    inOrder("ComputerObserve", observe),
+    inOrder("ComputerKeyboardSequence", keyboardSequence),
+    inOrder("ComputerClick", click),
+    inOrder("ComputerType", typeText),
+    inOrder("ComputerPress", press),
+    inOrder("ComputerHotkey", hotkey),
+    inOrder("ComputerScroll", scroll),
     tool("ComputerStop", async (_id, _input, signal) => {
       chain.stop(session);
       overlay.hide(session);

@@ -7,9 +7,9 @@ import {
   appendObservation,
   driverResult,
   jsonResult,
+  type Operation,
   observationArgs,
   observeWindow,
-  type Turn,
 } from "./observation.ts";
 import type { Input } from "./tool-parameters.ts";
 
@@ -30,18 +30,18 @@ export function requireNumber(value: unknown, field: "pid" | "windowId"): number
   return value as number;
 }
 
-export async function listApps({ apps, signal }: Turn): Promise<ToolResult> {
+export async function listApps({ apps, signal }: Operation): Promise<ToolResult> {
   const listed = await apps.list(signal, true);
   return jsonResult({ apps: listed.map(({ pid, name, appId, active }) => ({ pid, name, appId, active })) });
 }
 
-export async function listWindows({ apps, driver, signal }: Turn, input: Input<"ComputerListWindows">) {
+export async function listWindows({ apps, driver, signal }: Operation, input: Input<"ComputerListWindows">) {
   const { pid } = await apps.resolve(requireNumber(input.pid, "pid"), signal);
   return driverResult(await driver.call("list_windows", { pid, on_screen_only: input.onScreenOnly }, signal));
 }
 
-export async function observe(turn: Turn, input: Input<"ComputerObserve">): Promise<ToolResult> {
-  const { apps, signal, session } = turn;
+export async function observe(operation: Operation, input: Input<"ComputerObserve">): Promise<ToolResult> {
+  const { apps, signal, session } = operation;
   const observation = observationArgs(input, true);
   let matched: ComputerUseApp | undefined;
   if (input.pid === undefined) {
@@ -56,9 +56,9 @@ export async function observe(turn: Turn, input: Input<"ComputerObserve">): Prom
   const resolved = await apps.resolve(matched?.pid ?? requireNumber(input.pid, "pid"), signal);
   const { pid } = resolved;
   const hidden = matched?.backgroundWindows ?? resolved.backgroundWindows;
-  if (hidden) return observeHiddenWindow(turn, pid, hidden, input, observation);
-  if (input.windowId === undefined) return observeUniqueWindow(turn, pid, input.windowTitle, observation);
-  return observeWindow(turn, { pid, window_id: requireNumber(input.windowId, "windowId"), session }, observation);
+  if (hidden) return observeHiddenWindow(operation, pid, hidden, input, observation);
+  if (input.windowId === undefined) return observeUniqueWindow(operation, pid, input.windowTitle, observation);
+  return observeWindow(operation, { pid, window_id: requireNumber(input.windowId, "windowId"), session }, observation);
 }
 
 function matchesQuery({ name, appId }: ComputerUseApp, query: string): boolean {
@@ -66,13 +66,13 @@ function matchesQuery({ name, appId }: ComputerUseApp, query: string): boolean {
 }
 
 async function observeHiddenWindow(
-  turn: Turn,
+  operation: Operation,
   pid: number,
   windows: NonNullable<ComputerUseApp["backgroundWindows"]>,
   { windowId, windowTitle }: Input<"ComputerObserve">,
   observation: DriverArguments,
 ): Promise<ToolResult> {
-  const { overlay, wechat, session, signal } = turn;
+  const { overlay, wechat, session, signal } = operation;
   const matches = windows.filter(
     ({ window_id, title }) => window_id === (windowId ?? window_id) && hasKeyword(title, windowTitle),
   );
@@ -80,20 +80,25 @@ async function observeHiddenWindow(
   const { window_id } = matches[0]!;
   await overlay.show(session, "恢复微信窗口", signal, "foreground");
   await wechat.restoreWindow(pid, window_id, signal);
-  const { content, details } = await observeWindow(turn, { pid, window_id, session }, observation);
+  const { content, details } = await observeWindow(operation, { pid, window_id, session }, observation);
   const reused = { pid, windowId: window_id, reusedExistingApp: true };
   return { content: [...jsonResult(reused).content, ...content], details: { ...reused, observation: details } };
 }
 
-async function observeUniqueWindow(turn: Turn, pid: number, keyword: string | undefined, observation: DriverArguments) {
-  const { driver, session, signal } = turn;
+async function observeUniqueWindow(
+  operation: Operation,
+  pid: number,
+  keyword: string | undefined,
+  observation: DriverArguments,
+) {
+  const { driver, session, signal } = operation;
   const windows = listIn(await driver.call("list_windows", { pid, on_screen_only: true }, signal), "windows");
   const matches = windows.filter(({ title }) => hasKeyword(String(title ?? ""), keyword));
   if (matches.length !== 1) return askToChoose({ pid, windows }, NOTES.window);
   const window_id = Number(matches[0]!.window_id);
   const selection = { pid, windows, windowId: window_id };
   const { content, details } = await appendObservation(
-    turn,
+    operation,
     jsonResult(selection),
     { pid, window_id, session },
     observation,
@@ -101,8 +106,8 @@ async function observeUniqueWindow(turn: Turn, pid: number, keyword: string | un
   return { content, details: { ...selection, ...details } };
 }
 
-export async function openApp(turn: Turn, input: Input<"ComputerOpenApp">): Promise<ToolResult> {
-  const { platform, apps, signal } = turn;
+export async function openApp(operation: Operation, input: Input<"ComputerOpenApp">): Promise<ToolResult> {
+  const { platform, apps, signal } = operation;
   const { app } = input;
   if (platform !== "win32") throw new Error("ComputerOpenApp 当前仅支持 Windows；其他系统使用已有应用窗口工具");
   if (!Object.hasOwn(EXECUTABLES, app)) throw new Error("仅支持打开 Edge 或记事本");
@@ -119,7 +124,7 @@ export async function openApp(turn: Turn, input: Input<"ComputerOpenApp">): Prom
   const opened = candidates.length === 1 ? candidates[0] : candidates.find(({ pid }) => pid === launchedPid);
   if (!opened) return askToChoose({ app, apps: candidates.length > 0 ? candidates : listed }, NOTES.launchedApp);
   await apps.resolve(opened.pid, signal);
-  return observeUniqueWindow(turn, opened.pid, input.windowTitle, observation);
+  return observeUniqueWindow(operation, opened.pid, input.windowTitle, observation);
 }
 
 function checkPageAddress(app: OpenableApp, address: string): string {

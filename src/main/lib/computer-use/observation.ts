@@ -17,7 +17,7 @@ const DEFAULT_MAX_DEPTH = 25;
 const VISUAL_FALLBACK = "控件树为空，已自动补充当前窗口截图；请使用这张截图定位，无需再次请求相同截图。";
 
 /** A tool call that may use the desktop now. */
-export interface Turn extends Desktop {
+export interface Operation extends Desktop {
   /** The agent's session id, which the driver uses as well. */
   session: string;
   signal: AbortSignal;
@@ -45,7 +45,7 @@ export function observationArgs(fields: ObservationFields = {}, screenshotByDefa
 }
 
 export async function observeWindow(
-  { driver, signal }: Turn,
+  { driver, signal }: Operation,
   window: WindowAddress,
   observation: DriverArguments,
 ): Promise<ToolResult> {
@@ -86,13 +86,13 @@ function hasEmptyTree(state: ComputerUseDriverResult): boolean {
  * it.
  */
 export async function appendObservation(
-  turn: Turn,
+  operation: Operation,
   action: ToolResult,
   window: WindowAddress,
   observation: DriverArguments,
 ): Promise<ToolResult & { details: object }> {
   try {
-    const { content, details } = await observeWindow(turn, window, observation);
+    const { content, details } = await observeWindow(operation, window, observation);
     return { content: [...action.content, ...content], details: { action: action.details, observation: details } };
   } catch (error) {
     const observationError = errorMessage(error);

@@ -2,7 +2,7 @@
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 
 export class OperationChain {
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
   /** The waiting and the running operations, with their sessions. */
   readonly #handles = new Map<AbortController, string>();
 
@@ -15,7 +15,7 @@ export class OperationChain {
     const handle = new AbortController();
     const signal = callerSignal ? AbortSignal.any([callerSignal, handle.signal]) : handle.signal;
     this.#handles.set(handle, sessionId);
-    return this.#inTurn(() => {
+    return this.#inOrder(() => {
       signal.throwIfAborted();
       return operation(signal);
     }).finally(() => this.#handles.delete(handle));

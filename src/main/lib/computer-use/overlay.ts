@@ -33,7 +33,7 @@ export class Overlay {
   readonly #entries = new Map<string, Entry>();
   /** Undefined while the overlay is hidden. */
   #up: { timer: NodeJS.Timeout; displays?: Display[]; windows?: OverlayWindows } | undefined;
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
 
   constructor(host: Pick<Host, "panels" | "displays">) {
     this.#host = host;
@@ -103,7 +103,7 @@ export class Overlay {
         this.clear();
       }
     };
-    return this.#inTurn(async () => {
+    return this.#inOrder(async () => {
       if (followsDisplays) await attempt("窗口加载失败", () => this.#followDisplays());
       await attempt("进度渲染失败", async () => up?.windows?.show(describeProgress([...this.#entries.values()])));
     });

@@ -4,7 +4,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
-import { inTurns } from "../storage/in-turns.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import type { Parent } from "./delegation-context.ts";
 
 /**
@@ -32,7 +32,7 @@ export async function findUntoldEnds(
     yield* agents.agent.getLiveAgentSessionSDKMessages(sessionId).reverse();
     yield* agents.sessions.latestMessages(sessionId);
   }
-  for await (const message of inTurns(unheard.size > 0 ? newestFirst() : [])) {
+  for await (const message of withPauses(unheard.size > 0 ? newestFirst() : [])) {
     for (const id of resultsIn(message)) unheard.delete(id);
     const isEarlier = isFromPerson(message) && (message._createdAt ?? 0) < firstAt;
     if (unheard.size === 0 || isEarlier) break;

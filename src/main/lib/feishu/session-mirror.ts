@@ -22,7 +22,7 @@ export class SessionMirror {
   readonly #creations = new Map<string, Promise<void>>();
   /** By session. */
   readonly #outputs = new Map<string, RunOutput>();
-  readonly #inTurn = oneAtATime();
+  readonly #inOrder = oneAtATime();
   #userOpenId: string | undefined;
 
   constructor(context: FeishuContext) {
@@ -74,7 +74,7 @@ export class SessionMirror {
 
   /** Names are changed one after another, so that the latest one stays. */
   followTitle(sessionId: string, title: string): void {
-    this.#inTurn(async () => {
+    this.#inOrder(async () => {
       await this.#creations.get(sessionId);
       await this.#rename(sessionId, title);
     }).catch((error) => log.error("更新镜像群名称失败:", error));

@@ -6,7 +6,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@velmora/shared/types/storage.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { getSetting } from "../settings/settings-service.ts";
-import { listHeldTempFolders, takeTurnWithOrphans } from "../storage/cleanup-guards.ts";
+import { aloneWithOrphans, listHeldTempFolders } from "../storage/cleanup-guards.ts";
 import { getAgentSessionMessagesPath, getSdkConfigDir } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { listEntries, removeTree, statusOf } from "../storage/folder-trees.ts";
@@ -36,7 +36,7 @@ export async function cleanupStorage(
       await cleanupTempFiles(result);
     } else if (orphansOnly) {
       const searches = Object.hasOwn(ORPHAN_SEARCHES, key) ? ORPHAN_SEARCHES[key]! : [];
-      for (const search of searches) await takeTurnWithOrphans(() => cleanupOrphans(search, store, result));
+      for (const search of searches) await aloneWithOrphans(() => cleanupOrphans(search, store, result));
     } else if (archivedBeforeDays > 0 && (key === "agent-sessions" || key === "sdk-config")) {
       await cleanupArchivedSessions(archivedBeforeDays, store, result);
     }

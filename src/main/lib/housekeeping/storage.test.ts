@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readFiles, writeFiles } from "../migration/test-archives.ts";
 import { openTestSessions } from "../sessions/test-sessions.ts";
 import { updateSettings } from "../settings/settings-service.ts";
-import { takeTurnWithOrphans } from "../storage/cleanup-guards.ts";
+import { aloneWithOrphans } from "../storage/cleanup-guards.ts";
 import { fsError } from "../storage/test-fs-fault.ts";
 import { cleanupStorage, cleanupStorageAtStart } from "./storage-cleanup.ts";
 import { calculateStorageStats } from "./storage-stats.ts";
@@ -142,7 +142,7 @@ test("spares a session that is made meanwhile, waits for an import, and tells of
     store.appendAgentSessions([record("new")]);
     throw fsError("EIO");
   });
-  const importing = takeTurnWithOrphans(async () => {
+  const importing = aloneWithOrphans(async () => {
     // Takes as long as the clean-up would.
     for (const _ of ALL) await calculateStorageStats(store);
     store.appendAgentSessions([record("imported")]);

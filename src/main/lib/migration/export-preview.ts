@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import type { BackupExportPreview, ShareExportPreview } from "@velmora/shared/types/migration.ts";
 import { listSkillDirNames } from "../skills/skill-folders.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
-import { inTurns } from "../storage/in-turns.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import { listAgentWorkspacesWithProjectRootStatus } from "../workspaces/project-root-status.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
@@ -27,7 +27,7 @@ export function getExportPreview(workspaceId: string, needs: MigrationNeeds): Ba
 
 export async function getShareExportPreview(needs: MigrationNeeds): Promise<ShareExportPreview> {
   const workspaces: ShareExportPreview["workspaces"] = [];
-  for await (const workspace of inTurns(await listAgentWorkspacesWithProjectRootStatus())) {
+  for await (const workspace of withPauses(await listAgentWorkspacesWithProjectRootStatus())) {
     const { servers } = getWorkspaceMcpConfig(workspace.slug);
     workspaces.push({
       workspace,

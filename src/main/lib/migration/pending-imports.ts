@@ -8,7 +8,7 @@ import type {
   BackupImportPreview,
   BackupImportResult,
 } from "@velmora/shared/types/migration.ts";
-import { holdTempFolder, takeTurnWithOrphans } from "../storage/cleanup-guards.ts";
+import { aloneWithOrphans, holdTempFolder } from "../storage/cleanup-guards.ts";
 import { getAgentDataDir, getAppTempDir } from "../storage/config-paths.ts";
 import { removeTree } from "../storage/folder-trees.ts";
 import { ENTRIES } from "./archive-format.ts";
@@ -66,7 +66,7 @@ export async function confirmImport(
   if (!pending) throw new Error(GONE);
   try {
     if (getAgentDataDir() !== pending.agentDataDir) throw new Error("当前登录账号已变化，请重新选择备份文件");
-    return await takeTurnWithOrphans(() => {
+    return await aloneWithOrphans(() => {
       if (!existsSync(join(pending.archive.tempDir, ENTRIES.manifest))) throw new Error(GONE);
       return runImport(pending.archive, confirmation, needs);
     });

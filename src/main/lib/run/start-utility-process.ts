@@ -2,7 +2,7 @@
 // again. Each start blocks the core for a moment, so if many processes are started at once, other work runs between
 // them.
 import { setTimeout as wait } from "node:timers/promises";
-import { takeTurn } from "../storage/in-turns.ts";
+import { letOthersFirst } from "../storage/with-pauses.ts";
 
 export const UTILITY_PROCESS_START_CANCELLED_CODE = "UTILITY_PROCESS_START_CANCELLED";
 const UTILITY_PROCESS_START_RETRY_DELAYS_MS = [25, 100];
@@ -21,7 +21,7 @@ export async function startUtilityProcessWithRetry<Process>({
   platform = process.platform,
   sleep = wait,
 }: UtilityProcessStart<Process>): Promise<Process> {
-  await takeTurn();
+  await letOthersFirst();
   let failure: unknown;
   for (let attempt = 0; ; attempt++) {
     if (!shouldGoOn()) {

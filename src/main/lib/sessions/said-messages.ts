@@ -7,7 +7,7 @@ import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import { saidAt, withoutMarks } from "@velmora/shared/utils/user-message.ts";
-import { inTurns } from "../storage/in-turns.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { linesFromEnd } from "./transcript-end.ts";
 import { isRefusal, userTextOf } from "./transcript-lines.ts";
@@ -47,7 +47,7 @@ export async function readSaidMessages(
   const known = new Set<string>();
   let left = limit;
   let next = "";
-  for await (const { text: line } of inTurns(linesFromEnd(path))) {
+  for await (const { text: line } of withPauses(linesFromEnd(path))) {
     const isRefused = next.includes('"_errorCode"') && isRefusal(parseLine(next));
     next = line;
     // Most of a transcript are long results of tools, which needn't be parsed.

@@ -21,7 +21,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getAgentSessionMessagesPath } from "../storage/config-paths.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
-import { inTurns } from "../storage/in-turns.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import type { SessionIndex, SessionTranscripts } from "./session-store.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
 import { fileHolds, linesFromEnd, searchFile } from "./transcript-end.ts";
@@ -180,7 +180,7 @@ export async function* readTranscriptLines(
 async function findStart(path: string, uuid: string): Promise<number> {
   const id = JSON.stringify(uuid);
   if (!(await searchFile(path, id))) return 0;
-  for await (const { text, start } of inTurns(linesFromEnd(path))) {
+  for await (const { text, start } of withPauses(linesFromEnd(path))) {
     if (text.includes(id) && parseLine(text)?.uuid === uuid) return start;
   }
   return 0;

@@ -55,7 +55,7 @@ function areOfDifferentOwners(one?: AgentWorkspace, other?: AgentWorkspace): boo
 }
 
 /** By the folder that is written. */
-const inTurn = oneAtATimeByKey();
+const inOrder = oneAtATimeByKey();
 
 /** The imported skill is switched on. */
 export async function importSkillFromWorkspace(
@@ -71,7 +71,7 @@ export async function importSkillFromWorkspace(
   if (!hasSkillEntry(sourceDir)) throw new Error(`源 Skill 缺少 SKILL.md: ${skillSlug}`);
 
   const targetDir = workspacePath(targetSlug, "skills", skillSlug);
-  return inTurn(targetDir, async () => {
+  return inOrder(targetDir, async () => {
     if (resolveSkillDir(targetSlug, skillSlug)) throw new SkillAlreadyExistsError(skillSlug);
     const skill = await copyIn(sourceDir, targetDir, describeSource(sourceSlug, sourceDir), () => {
       // Checked again, since somebody may have added a skill with this name meanwhile.

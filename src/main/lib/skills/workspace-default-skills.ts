@@ -9,8 +9,8 @@ import {
   RETIRED_DEFAULT_SKILL_SLUGS,
 } from "../storage/default-skills.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
-import { inTurns } from "../storage/in-turns.ts";
 import { migrateRenamedDefaultSkills } from "../storage/legacy-data-names.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import { ensurePluginManifest } from "../workspaces/plugin-manifest.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
@@ -69,7 +69,7 @@ export async function upgradeDefaultSkillsInWorkspaces(): Promise<void> {
     return;
   }
   const wanted = isSkillLibraryMigrated() ? [] : defaults;
-  for await (const { slug: workspaceSlug } of inTurns(listAgentWorkspaces())) {
+  for await (const { slug: workspaceSlug } of withPauses(listAgentWorkspaces())) {
     try {
       ensurePluginManifest(workspaceSlug);
     } catch (error) {
@@ -91,7 +91,7 @@ export async function upgradeDefaultSkillsInWorkspaces(): Promise<void> {
  * renames default skills of earlier versions.
  */
 export async function tidySkillsInWorkspaces(): Promise<void> {
-  for await (const { slug } of inTurns(listAgentWorkspaces())) tidyWorkspaceSkills(slug);
+  for await (const { slug } of withPauses(listAgentWorkspaces())) tidyWorkspaceSkills(slug);
 }
 
 function tidyWorkspaceSkills(workspaceSlug: string): void {

@@ -19,4 +19,4 @@ export function listHeldTempFolders(): string[] {
 /**
  * An import creates files before an index lists them, so it must not run at the same time as the clean-up of orphans.
  */
-export const takeTurnWithOrphans = oneAtATime();
+export const aloneWithOrphans = oneAtATime();

@@ -10,8 +10,8 @@ import * as z from "zod";
 import { saveAttachmentBytes } from "../files/attachments.ts";
 import { Type } from "../run/parameter-types.ts";
 import { resolveAttachmentPath } from "../storage/config-paths.ts";
-import { takeTurn } from "../storage/in-turns.ts";
 import { replaceFile } from "../storage/replace-file.ts";
+import { letOthersFirst } from "../storage/with-pauses.ts";
 import { checkArguments } from "./check-arguments.ts";
 import {
   askService,
@@ -136,13 +136,13 @@ async function readImage(response: Response) {
   }
   const parts: Uint8Array[] = [];
   for await (const part of response.body ?? []) parts.push(part);
-  const answer = await inOwnTurn(() => Buffer.concat(parts));
-  const image = await inOwnTurn(() => imageResponseSchema.parse(parseAnswer(answer))).catch((cause) => {
+  const answer = await afterPause(() => Buffer.concat(parts));
+  const image = await afterPause(() => imageResponseSchema.parse(parseAnswer(answer))).catch((cause) => {
     throw new Error("Velmora文生图返回的图片数据格式无效", { cause });
   });
-  const bytes = await inOwnTurn(() => Buffer.from(image.data_base64, "base64"));
+  const bytes = await afterPause(() => Buffer.from(image.data_base64, "base64"));
   if (bytes.length !== image.size_bytes) throw new Error("Velmora文生图返回的图片大小校验失败");
-  if ((await inOwnTurn(() => hash("sha256", bytes))) !== image.sha256)
+  if ((await afterPause(() => hash("sha256", bytes))) !== image.sha256)
     throw new Error("Velmora文生图返回的图片哈希校验失败");
   return { image, bytes };
 }
@@ -161,10 +161,10 @@ function parseAnswer(answer: Buffer): unknown {
 }
 
 /**
- * Runs the steps one after another, each in a turn of the event loop of its own. A step with a large picture takes some
+ * Runs the steps one after another, each after a pause in which other work goes on. A step with a large picture takes some
  * ten milliseconds, and many at once would block the core.
  */
-async function inOwnTurn<Result>(step: () => Result): Promise<Result> {
-  await takeTurn();
+async function afterPause<Result>(step: () => Result): Promise<Result> {
+  await letOthersFirst();
   return step();
 }

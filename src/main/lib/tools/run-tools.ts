@@ -6,7 +6,7 @@ import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import type { ComputerUse } from "../computer-use/computer-use.ts";
 import type { Delegations } from "../delegation/delegations.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
-import { takeTurn } from "../storage/in-turns.ts";
+import { letOthersFirst } from "../storage/with-pauses.ts";
 import type { Workflows } from "../workflow/workflows.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import { withShownPictures } from "./shown-pictures.ts";
@@ -104,7 +104,7 @@ export function createRunTools(services: RunToolServices) {
       built.set(row.family, await buildFamily(row, context, services));
       // Lets other work run in between, since the first run has to load the tools' code and many runs may begin at
       // once.
-      await takeTurn();
+      await letOthersFirst();
     }
     return {
       tools: withShownPictures([...built.values()].flatMap((tools) => tools ?? [])),

@@ -26,7 +26,7 @@ export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "sh
    * One change after another. The system may answer late, and two changes at the same time could refuse each other's
    * shortcuts.
    */
-  const inTurn = oneAtATime();
+  const inOrder = oneAtATime();
 
   async function registerOne(id: GlobalShortcutId, onPress: () => unknown): Promise<boolean> {
     const accelerator = getGlobalAccelerator(id, app.platform);
@@ -59,20 +59,20 @@ export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "sh
 
   return {
     registerGlobalShortcut: (id, onPress) =>
-      inTurn(() => {
+      inOrder(() => {
         release(id);
         callbacks.set(id, onPress);
         return registerOne(id, onPress);
       }),
     reregisterAllGlobalShortcuts: () =>
-      inTurn(async () => {
+      inOrder(async () => {
         releaseAll();
         for (const [id, onPress] of callbacks) await registerOne(id, onPress);
         return status();
       }),
-    getGlobalShortcutRegistrationStatus: () => inTurn(() => (shortcuts.available() ? status() : {})),
+    getGlobalShortcutRegistrationStatus: () => inOrder(() => (shortcuts.available() ? status() : {})),
     unregisterAllGlobalShortcuts: () =>
-      inTurn(() => {
+      inOrder(() => {
         releaseAll();
         callbacks.clear();
         console.log("[全局快捷键] 已注销所有");

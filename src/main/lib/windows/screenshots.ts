@@ -21,7 +21,7 @@ const IDLE_MS = 5 * 60_000;
 
 /** The returned function never fails, and handles one request after another. */
 export function createScreenshots(host: Pick<Host, "capture" | "files" | "clipboard" | "dialogs" | "folders">) {
-  const inTurn = oneAtATime();
+  const inOrder = oneAtATime();
   let idle: NodeJS.Timeout | undefined;
 
   async function capture(input: ScreenshotInput): Promise<ScreenshotResult> {
@@ -64,7 +64,7 @@ export function createScreenshots(host: Pick<Host, "capture" | "files" | "clipbo
   }
 
   return (input: ScreenshotInput): Promise<ScreenshotResult> =>
-    inTurn(async () => {
+    inOrder(async () => {
       clearTimeout(idle);
       try {
         return await capture(input);

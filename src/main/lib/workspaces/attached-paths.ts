@@ -5,8 +5,8 @@ import { basename } from "node:path";
 import type { WorkspaceConfig, WorktreeRepo } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { findAllGitRoots, normalizeGitRoot } from "../files/git-roots.ts";
-import { inTurns } from "../storage/in-turns.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
@@ -94,7 +94,7 @@ export function removeWorktreeRepo(slug: string, path: string): WorktreeRepo[] {
 /** Called at start: removes attached paths that no longer exist, and returns how many. */
 export async function cleanupStaleWorkspaceAttachedPaths(): Promise<number> {
   let removed = 0;
-  for await (const { slug } of inTurns(listAgentWorkspaces())) {
+  for await (const { slug } of withPauses(listAgentWorkspaces())) {
     const config = read(slug);
     const stale = [...(config.attachedDirectories ?? []), ...(config.attachedFiles ?? [])].filter(
       (path) => !existsSync(path),

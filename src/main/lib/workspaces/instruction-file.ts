@@ -4,7 +4,7 @@ import { existsSync, lstatSync, readFileSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { FileReadResult } from "@velmora/shared/types/skill.ts";
 import { renameIfDestinationAbsentWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
-import { inTurns } from "../storage/in-turns.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import { readChildFile, refuseLargeContent, writeAsExpected, writeChildFile } from "./edited-folder.ts";
 import { getProjectFilePath } from "./project-file.ts";
 import { getAgentWorkspaceBySlug, listAgentWorkspaces } from "./workspace-index.ts";
@@ -78,7 +78,7 @@ export function writeWorkspaceClaudeMd(
 
 /** Called at start: renames files of earlier versions. If both files exist and differ, both stay. Never fails. */
 export async function migrateWorkspaceInstructionFiles(): Promise<void> {
-  for await (const { slug } of inTurns(listAgentWorkspaces())) {
+  for await (const { slug } of withPauses(listAgentWorkspaces())) {
     try {
       migrateInstructionFile(slug);
     } catch (error) {

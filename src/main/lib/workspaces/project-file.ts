@@ -2,8 +2,8 @@
 // Projects in a folder of the person's have an "AGENTS.md" instead, and the file isn't read there.
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { inTurns } from "../storage/in-turns.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
+import { withPauses } from "../storage/with-pauses.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
@@ -65,7 +65,7 @@ export function isProjectTemplate(path: string): boolean {
 
 /** Called at start: creates missing files. */
 export async function seedProjectFilesInWorkspaces(): Promise<void> {
-  for await (const { slug } of inTurns(listAgentWorkspaces())) {
+  for await (const { slug } of withPauses(listAgentWorkspaces())) {
     try {
       if (seedWorkspaceProjectFile(slug)) console.log(`[Agent 工作区] 已补建 PROJECT.md: ${slug}`);
     } catch (error) {

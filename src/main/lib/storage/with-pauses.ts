@@ -2,25 +2,25 @@
 import { setImmediate } from "node:timers/promises";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 
-const TURN_MS = 20;
+const PIECE_MS = 20;
 
 /** Gives one item after the other. Each time that this has taken a while, other work comes first. */
-export async function* inTurns<Item>(items: Iterable<Item>): AsyncGenerator<Item, void> {
+export async function* withPauses<Item>(items: Iterable<Item>): AsyncGenerator<Item, void> {
   let begun = performance.now();
   for (const item of items) {
     yield item;
-    if (performance.now() - begun < TURN_MS) continue;
+    if (performance.now() - begun < PIECE_MS) continue;
     await setImmediate();
     begun = performance.now();
   }
 }
 
-const inTurn = oneAtATime();
+const inOrder = oneAtATime();
 
 /**
  * Lets other work go on first. Of all that wait here, one goes on at a time: after a mere `setImmediate`, thirty runs that
  * begin together would all take their next step at once.
  */
-export function takeTurn(): Promise<void> {
-  return inTurn(() => setImmediate());
+export function letOthersFirst(): Promise<void> {
+  return inOrder(() => setImmediate());
 }
