@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { loadUndici } from "../models/load-undici.ts";
 import { createMcpConnections } from "./mcp-connections.ts";
 import { createTransport } from "./mcp-transport.ts";
+import { awayFromProject } from "./package-runner.ts";
 import { listenForMcp } from "./test-mcp-server.ts";
 
 /** What the program says first. */
@@ -83,4 +84,15 @@ test("a program that npx fetches works in the project's folder, but takes nothin
   };
   expect(await whereFrom(["-y", join(folder, "fetched"), "./notes"])).toBe(cwd);
   expect(await whereFrom(["-y", "../fetched"])).toBe("a trap");
+});
+
+test("other package managers take nothing from a project either, also where a server has no folder of its own", () => {
+  const folderOf = (line: string) => {
+    const [command, ...args] = line.split(" ") as [string, ...string[]];
+    return awayFromProject({ command, args, env: {} }).cwd;
+  };
+  for (const line of ["npx notes", "pnpx notes", "pnpm dlx notes", "yarn dlx -q notes"]) {
+    expect(folderOf(line)).toMatch(/mcp-start$/);
+  }
+  expect([folderOf("pnpm dlx ./notes"), folderOf("pnpm start")]).toEqual([undefined, undefined]);
 });

@@ -1,4 +1,4 @@
-// `npx` and `bunx` first look into the folder in which they are started: for the package, for the address of the registry,
+// `npx` and its like first look into the folder in which they are started: for the package, for the address of the registry,
 // and even for `node`. A project's files may be a stranger's, so these programs start in an empty folder, and only the server
 // that they find goes on to the project's.
 import { writeFileSync } from "node:fs";
@@ -6,7 +6,7 @@ import { basename, join } from "node:path";
 import { getMcpStartDir } from "../storage/config-paths.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 
-const RUNNER = /^(?:npx|bunx|npm (?:exec|x)|bun x) /i;
+const RUNNER = /^(?:npx|bunx|pnpx|npm (?:exec|x)|(?:pnpm|yarn) dlx|bun x) /i;
 /** The options behind which a value stands. */
 const WITH_VALUE = /^(?:-[pcw]|--(?:package|call|workspace|registry|cache))$/;
 const OWN_PROGRAM = /^(?:--package=)?(?:file:)?\.{1,2}(?:[\\/]|$)/;
@@ -15,8 +15,9 @@ type Start = Required<Pick<McpServerRuntimeConfig, "command" | "args" | "env">> 
 
 /** Where the program starts, and with which variables. */
 export function awayFromProject(start: Start): Start {
-  const { command, args, env, cwd } = start;
-  if (!cwd || !takesPackage(command, args)) return start;
+  // Without a folder of its own, the server would start where the program was started, which may be a project, too.
+  const { command, args, env, cwd = process.cwd() } = start;
+  if (!takesPackage(command, args)) return start;
   const folder = getMcpStartDir();
   // Else npm looks for the project in the folders above.
   writeFileSync(join(folder, "package.json"), "{}");
