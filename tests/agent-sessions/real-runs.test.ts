@@ -146,9 +146,8 @@ test("a run that had ended when the program crashed doesn't block its session", 
   await open([{ text: "Slow answer", pieceMs: 1000 }, { text: "Fine" }]);
   const id = world.newSession();
   const run = world.send(id, "go");
-  await until(() => world.sessions.getAgentSessionMeta(id)?.durablePending === true);
-  const { durablePending, durableInput } = world.sessions.getAgentSessionMeta(id)!;
   await until(() => model.requests.length > 0);
+  const { durablePending, durableInput } = world.sessions.getAgentSessionMeta(id)!;
   await world.agent.stopAgent(id);
   await run;
   // Simulates a crash before the stop was stored.
