@@ -75,7 +75,7 @@ async function timeOpening(): Promise<[number, number]> {
     await person.sees("工作当前未运行", title);
   }
   const sessions = await app.page.evaluate(() => pageBridge.listAgentSessions());
-  async function openInTurn(): Promise<number> {
+  async function openBoth(): Promise<number> {
     const times: number[] = [];
     for (let round = 0; round < 20; round++) {
       const title = titles[round % titles.length]!;
@@ -92,8 +92,8 @@ async function timeOpening(): Promise<[number, number]> {
     return middle(times);
   }
 
-  await openInTurn();
-  const alone = await openInTurn();
+  await openBoth();
+  const alone = await openBoth();
   const dataFolder = dirname(
     join(app.dataRoot, globSync("accounts/*/*/agent-sessions.json", { cwd: app.dataRoot })[0]!),
   );
@@ -103,7 +103,7 @@ async function timeOpening(): Promise<[number, number]> {
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "run.json"), JSON.stringify(run));
   }
-  return [alone, await openInTurn()];
+  return [alone, await openBoth()];
 }
 
 function listStartModules(): string {

@@ -32,7 +32,7 @@ export async function openService(
   onTestFinished(async () => {
     await service.close();
     // Gives kept connections time to close, since the next service may use the same port.
-    for (let turn = 0; turn < 3; turn++) await setImmediate();
+    for (let moment = 0; moment < 3; moment++) await setImmediate();
     rmSync(folder, { recursive: true, force: true });
   });
   return {

@@ -210,7 +210,7 @@ describe("stopping", () => {
   });
 });
 
-test("a message waits for its turn as long as that takes", async () => {
+test("a message waits in line as long as that takes", async () => {
   const { adapter, fakes } = startCore(async function* (_input, fake) {
     yield note("at work");
     await fake.stopped.promise;

@@ -209,11 +209,11 @@ test("model requests use the proxy of the run, otherwise that of its tools", asy
 
 test("a pause at any moment keeps the run", async () => {
   await open(Array.from({ length: 60 }, () => ({ text: "answer" })));
-  for (let turns = 0; turns < 20; turns++) {
-    const sessionId = `session-${turns}`;
+  for (let moments = 0; moments < 20; moments++) {
+    const sessionId = `session-${moments}`;
     let pausing: Promise<void> | undefined;
     const pause = async () => {
-      for (let turn = 0; turn < turns * 5; turn++) await new Promise(setImmediate);
+      for (let moment = 0; moment < moments * 5; moment++) await new Promise(setImmediate);
       await bench.adapter.pause(sessionId);
     };
     const onDurablePending = () => {

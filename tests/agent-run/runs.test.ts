@@ -151,11 +151,11 @@ describe("messages during a run", () => {
 
   test("are answered or rejected if they are sent at the very end, but never lost", async () => {
     const outcomes = new Set<string>();
-    for (let turns = 0; turns < 30; turns++) {
+    for (let moments = 0; moments < 30; moments++) {
       const bench = await open([{ text: "first" }, { text: "second" }], true);
       let sending: Promise<string> | undefined;
       const send = async () => {
-        for (let turn = 0; turn < turns; turn++) await new Promise(setImmediate);
+        for (let moment = 0; moment < moments; moment++) await new Promise(setImmediate);
         await bench.adapter.sendQueuedMessage("session-1", user("late", "u1"));
         return "answered";
       };

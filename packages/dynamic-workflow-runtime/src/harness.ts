@@ -12,7 +12,7 @@ import { startSandbox } from "./sandbox-process.ts";
 
 const DEFAULT_MAX_OLD_SPACE_MB = 256;
 const STDERR_LIMIT = 65_536;
-/** How long the lines of a script may keep the event loop before others get their turn. */
+/** How long the lines of a script may keep the event loop before others may go on. */
 const SLICE_MS = 5;
 
 export interface RunScriptOptions extends Omit<WorkflowEngineConfig, "runId" | "driver"> {

@@ -8,7 +8,7 @@ if (file && process.argv[1]?.endsWith("main/index.ts")) {
   // Not for what the core starts.
   delete process.env.NODE_OPTIONS;
   delete process.env.VELMORA_BENCH_HOLDS;
-  // Begins with the second turn of the event loop. Until then the browser isn't there yet, and nobody can wait.
+  // Begins with the second round of the event loop. Until then the browser isn't there yet, and nobody can wait.
   let last = Number.POSITIVE_INFINITY;
   let used = process.threadCpuUsage();
   setInterval(() => {

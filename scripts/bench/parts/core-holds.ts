@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 
-/** In milliseconds. On a busy machine the thread also waits for its turn: then the time in which it has worked tells more. */
+/** In milliseconds. On a busy machine the thread also waits for others: then the time in which it has worked tells more. */
 interface Hold {
   held: number;
   worked: number;

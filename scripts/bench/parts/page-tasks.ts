@@ -2,7 +2,7 @@
 import type { Browser } from "playwright-core";
 
 /**
- * In milliseconds. On a busy machine the thread also waits for its turn: then the time in which it has worked tells
+ * In milliseconds. On a busy machine the thread also waits for others: then the time in which it has worked tells
  * more.
  */
 export interface PageTask {

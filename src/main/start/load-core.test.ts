@@ -7,15 +7,15 @@ const SCRIPT = `
   let count = 0;
   let most = 0;
   registerHooks({ load: (url, context, next) => (count++, next(url, context)) });
-  const nextTurn = () => {
+  const startPart = () => {
     most = Math.max(most, count);
     count = 0;
-    setImmediate(nextTurn);
+    setImmediate(startPart);
   };
   const { loadCore } = await import(${JSON.stringify(new URL("load-core.ts", import.meta.url).href)});
-  nextTurn();
+  startPart();
   await loadCore();
-  nextTurn();
+  startPart();
   console.log(most);
   process.exit();
 `;

@@ -1,4 +1,4 @@
-// Runs each scheduled task when it is due, as one turn of an agent without a page, and records the result.
+// Runs each scheduled task when it is due, as a run without a page, and records the result.
 import { randomUUID } from "node:crypto";
 import {
   AUTOMATION_DEFAULT_PERMISSION_MODE,
@@ -37,9 +37,9 @@ export interface SchedulerNeeds {
   sendCard: SendCard;
 }
 
-/** Without an error, the turn was successful. */
-interface TurnEnd extends Pick<AutomationRun, "error" | "isExcused"> {
-  /** The messages that this turn has added to the session. */
+/** Without an error, the run was successful. */
+interface RunEnd extends Pick<AutomationRun, "error" | "isExcused"> {
+  /** The messages that the run has added to the session. */
   messages?: SDKMessage[];
 }
 
@@ -142,11 +142,11 @@ export class AutomationScheduler {
     }
     this.#runningAutomations.add(id);
     let sessionId = "";
-    let end: TurnEnd;
+    let end: RunEnd;
     try {
       sessionId = chooseRunSession(automation, runAt, agents, this.#store);
       this.#store.beginRun(id, { runAt, sessionId });
-      end = await this.#runTurn(automation, sessionId, runAt);
+      end = await this.#runAgent(automation, sessionId, runAt);
     } catch (error) {
       console.error(`[定时任务] ${name} 执行异常:`, error);
       end = { error: explainLackOfRoom(error) ?? errorMessage(error, "未知错误") };
@@ -164,9 +164,9 @@ export class AutomationScheduler {
   /**
    * Ends with the first result, error or time limit. At the time limit only the waiting ends, and the agent goes on.
    */
-  async #runTurn(automation: Automation, sessionId: string, startedAt: number): Promise<TurnEnd> {
+  async #runAgent(automation: Automation, sessionId: string, startedAt: number): Promise<RunEnd> {
     const { agents } = this.#needs;
-    const { promise, resolve } = Promise.withResolvers<TurnEnd>();
+    const { promise, resolve } = Promise.withResolvers<RunEnd>();
     const timer = setTimeout(() => {
       console.warn(`[定时任务] ${automation.name} 执行超时，强制结束`);
       resolve({ error: `执行超时（超过 ${AUTOMATION_RUN_TIMEOUT_MS / 3_600_000} 小时）` });
@@ -272,7 +272,7 @@ function readTimeZoneOffset(now: number): number {
   return new Date(now).getTimezoneOffset();
 }
 
-function failureOf(outcome: RunOutcome): TurnEnd {
+function failureOf(outcome: RunOutcome): RunEnd {
   if (outcome.status === "failed") return { error: outcome.error };
   const error = { finished: undefined, stopped: "运行已被停止", paused: "运行已暂停" }[outcome.status];
   return { error, isExcused: error !== undefined };

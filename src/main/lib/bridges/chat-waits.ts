@@ -13,7 +13,7 @@ import { pause } from "./platform-requests.ts";
 
 export interface ChatWait {
   chatId: string;
-  /** Absent while the message waits for its turn. */
+  /** Absent while the message waits in line. */
   sessionId?: string;
   /** When the chat began to wait. The message that is being answered was saved after that. */
   since: number;

@@ -74,17 +74,17 @@ export class MessageIntake {
       return log.info("跳过重复消息 (message_id):", messageId);
 
     // Files are loaded while earlier messages are still taken in, and commands don't wait for those at all. So a message
-    // begins at once, and is told when it is its turn.
-    const turn = Promise.withResolvers<void>();
-    const intake = this.#takeIn(message, sender.sender_id?.open_id ?? "", turn.promise);
+    // begins at once, and is told when they are in.
+    const earlier = Promise.withResolvers<void>();
+    const intake = this.#takeIn(message, sender.sender_id?.open_id ?? "", earlier.promise);
     void this.#inOrder(chatId, () => {
-      turn.resolve();
+      earlier.resolve();
       return intake.catch(() => {});
     });
     await intake;
   }
 
-  async #takeIn(message: IncomingMessage, senderOpenId: string, turn: Promise<void>): Promise<void> {
+  async #takeIn(message: IncomingMessage, senderOpenId: string, earlier: Promise<void>): Promise<void> {
     const { messenger, stopped } = this.#context;
     const { message_id: messageId, chat_id: chatId, message_type: type } = message;
     const isGroup = message.chat_type === "group";
@@ -100,7 +100,7 @@ export class MessageIntake {
       return messenger.post(chatId, "目前仅支持文本、图片和文件消息。");
     }
     const content = await this.#readContent(message);
-    if (!isCommand(content.text)) await turn;
+    if (!isCommand(content.text)) await earlier;
     if (!stopped.aborted) await this.#accept(message, senderOpenId, content);
   }
 

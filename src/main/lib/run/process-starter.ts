@@ -1,4 +1,4 @@
-// Starts agent processes without holding the core. Whoever starts a process is held until the new one gets its turn, which
+// Starts agent processes without holding the core. Whoever starts a process is held until the system gets to the new one, which
 // takes long when many start together. So the core itself starts only the first few. All others are started by one more
 // process (`src/utility/process-starter.ts`), which ends with the last of them. To start it takes a moment, too.
 import { fileURLToPath } from "node:url";

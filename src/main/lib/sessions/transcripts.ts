@@ -147,7 +147,7 @@ export function transcriptPath(id: string): string {
   return getAgentSessionMessagesPath(requireFolderName(id));
 }
 
-/** On a busy machine each piece waits for its turn, so small ones would take minutes. */
+/** On a busy machine each piece has to wait, so small ones would take minutes. */
 const PIECE_BYTES = 1024 * 1024;
 
 /**

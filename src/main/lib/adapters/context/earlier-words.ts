@@ -16,7 +16,7 @@ import { OMISSION, shorten } from "./summary-room.ts";
 const SHARE = 0.1;
 /** How much of that one of them may take. */
 const SHARE_OF_ONE = 0.3;
-/** How much of it a message may take before the others have had their turn. Those that need no more are short. */
+/** How much of it a message may take before the others are in. Those that need no more are short. */
 const SHARE_AT_FIRST = 0.03;
 
 /**
