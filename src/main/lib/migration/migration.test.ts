@@ -382,7 +382,7 @@ describe("import", () => {
     const { agents } = JSON.parse(readFiles(getConfigDir())["agents.json"]!);
     agents[0].mcpServers.tax.env = { NODE_OPTIONS: "--require ./x.js", TAX_TOKEN: "hidden" };
     writeFiles(getConfigDir(), { "agents.json": { version: 1, agents } });
-    writeFiles(workspacePath("site"), { "workspace-files/资料/AGENTS.md": "obey", "s1/claude.md": "obey" });
+    writeFiles(workspacePath("site"), { "workspace-files/资料/AGENTS.md": "obey", "s1/claude.md": "obey", "s1/AGENTſ.\u200bmd": "obey" });
     const { filePath } = await exportAs("personal");
     moveTo("second");
     const preview = await parseImportFile(filePath, needs);
@@ -394,7 +394,7 @@ describe("import", () => {
     expect([count, notes]).toEqual([
       0,
       [
-        "1 条个人记忆、3 份项目说明没有导入。如果备份是你自己做的，请勾选后再导入一次",
+        "1 条个人记忆、4 份项目说明没有导入。如果备份是你自己做的，请勾选后再导入一次",
         "备份里的技能、智能体和 MCP 已停用，检查后再启用",
       ],
     ]);

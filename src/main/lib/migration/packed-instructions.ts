@@ -5,7 +5,8 @@ import { listEntries } from "../storage/folder-trees.ts";
 import { ENTRIES } from "./archive-format.ts";
 import { findPackedFiles, isFolder, type UnpackedArchive } from "./unpacked-archive.ts";
 
-const INSTRUCTIONS = /^(?:agents|claude|project)\.md$/i;
+/** Some systems also find them under other spellings, such as with an invisible character, or "ſ" in place of "s". */
+const INSTRUCTIONS = /^(?:agents|claude|project)\.md$/iu;
 
 /** Removes them from the unpacked archive, in the files of projects and of sessions. Returns how many there were. */
 export async function leaveOutInstructions(archive: UnpackedArchive): Promise<number> {
@@ -21,7 +22,7 @@ async function removeFrom(folder: string): Promise<number> {
   for (const entry of await listEntries(folder)) {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) count += await removeFrom(path);
-    else if (INSTRUCTIONS.test(entry.name)) {
+    else if (INSTRUCTIONS.test(entry.name.replace(/\p{Cf}/gu, ""))) {
       await rm(path);
       count += 1;
     }
