@@ -36,7 +36,7 @@ function withoutContent({ attachments: _refused, ...message }: ConversationMessa
 }
 
 /** Changed in documents: what follows a closed block would read as if the person had written it. */
-const FILE_TAG = /<(?=\s*\/?\s*file\b)/gi;
+const FILE_TAG = /<(?=[\s\p{Cf}]*\/?[\s\p{Cf}]*file\b)/giu;
 
 /** If a document can't be read, a note takes its place. */
 export async function enrichMessageWithDocuments(
