@@ -38,9 +38,16 @@ type Prefix = keyof typeof NAMESPACES;
 export type Name = `${Prefix}:${string}`;
 export type { Document, Element, Node };
 
+/** Asked for with every element. */
+const known = new Map<Name, [namespace: string, local: string]>();
+
 function split(name: Name): [namespace: string, local: string] {
+  const found = known.get(name);
+  if (found) return found;
   const [prefix, local] = name.split(":") as [Prefix, string];
-  return [NAMESPACES[prefix], local];
+  const names: [string, string] = [NAMESPACES[prefix], local];
+  known.set(name, names);
+  return names;
 }
 
 /** "Strict Open XML" has the same elements under other names. */

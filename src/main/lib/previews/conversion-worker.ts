@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import { LimitError, OfficePackage } from "@velmora/documents/office-package.ts";
+import { Problem } from "@velmora/documents/problem.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type OfficeContent, textContent } from "./office-html.ts";
 import { convertPresentation } from "./presentation.ts";
@@ -22,17 +23,23 @@ export type Converted = { html: string; text: string };
 export type ConversionReply = Converted | { error: string; isBeyondLimit: boolean };
 
 async function convert({ path, kind, asText }: ConversionJob): Promise<Converted> {
+  if (asText) return convertText(path, kind);
   using document = await OfficePackage.open(path);
-  if (kind === "word") {
-    await document.checkUnpackedSize();
-    const { convertWord } = await import("./word.ts");
-    return { html: await convertWord(await readFile(path)), text: "" };
-  }
-  if (kind === "spreadsheet" && !asText) return await convertSpreadsheet(document, basename(path));
+  if (kind === "spreadsheet") return await convertSpreadsheet(document, basename(path));
   await document.checkUnpackedSize();
-  if (!asText) return convertPresentation(await readFile(path), basename(path));
+  if (kind === "presentation") return convertPresentation(await readFile(path), basename(path));
+  const { convertWord } = await import("./word.ts");
+  return { html: await convertWord(await readFile(path)), text: "" };
+}
+
+/** Or what is wrong with the file, where that is known. */
+async function convertText(path: string, kind: ConversionJob["kind"]): Promise<Converted> {
   const { documentText } = await import("@velmora/documents/text.ts");
-  return textContent(kind, basename(path), (await documentText(await readFile(path), extname(path))) ?? "");
+  const text = await documentText(await readFile(path), extname(path)).catch((error) => {
+    if (error instanceof Problem) return `无法预览：${error.message}`;
+    throw error;
+  });
+  return textContent(kind, basename(path), text ?? "无法预览：文件已损坏，或扩展名不对。");
 }
 
 try {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { Document, Packer, Paragraph } from "docx";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import {
+  oldFileOf,
   packedZipOf,
   slideOf,
   slidesOf,
@@ -106,18 +107,20 @@ test("what the own reader cannot take shows as its text", async () => {
   expect(preview).toMatchObject({ kind: "spreadsheet", html: expect.stringContaining("<p>只有文字</p>") });
 });
 
-test("damaged, empty, old and oversized files give nothing, and the next one opens", async () => {
+test.each([
+  ["damaged.xlsx", spreadsheetOf("a").subarray(0, 300), "文件不是完整的 .xlsx"],
+  ["empty.pptx", "", "文件是空的"],
+  ["locked.xlsx", oldFileOf("EncryptedPackage"), "文件有打开密码"],
+  ["bad.docx", "no\0zip", "文件已损坏"],
+])("%s says what is wrong", async (name, content, reason) => {
+  const preview = await (name.endsWith("docx") ? convertDocxToHtml : convertOfficeToHtml)(put(name, content));
+  expect(preview?.html).toContain(`<p>无法预览：${reason}`);
+});
+
+test("old and oversized files give nothing, and the next one opens", async () => {
   const large = put("large.xlsx", spreadsheetOf("a"));
   truncateSync(large, 50 * 1024 * 1024 + 1);
-  for (const path of [
-    put("cut.xlsx", spreadsheetOf("a").subarray(0, 300)),
-    put("empty.pptx", ""),
-    put("old.xls", spreadsheetOf("a")),
-    large,
-  ]) {
-    expect(await convertOfficeToHtml(path)).toBeNull();
-  }
-  expect(await convertDocxToHtml(put("bad.docx", "no zip"))).toBeNull();
+  for (const path of [put("old.xls", spreadsheetOf("a")), large]) expect(await convertOfficeToHtml(path)).toBeNull();
   expect((await convertDocxToHtml(put("good.docx", wordOf("方案"))))?.html).toBe("<p>方案</p>");
   const titled = new Document({ sections: [{ children: [new Paragraph({ text: "合同", heading: "Title" })] }] });
   expect((await convertDocxToHtml(put("title.docx", await Packer.toBuffer(titled))))?.html).toMatch(
@@ -133,6 +136,6 @@ test("a small file that unpacks to too much is given up, without a second reader
   const reason = "文件解开后超过 200 MB，太大了，没有读取。";
   expect(vi.mocked(console.error).mock.calls).toEqual([
     ["[file-preview] convertOfficeToHtml structured preview failed:", reason],
-    ["[file-preview] convertDocxToHtml failed:", reason],
+    ["[file-preview] convertDocxToHtml structured preview failed:", reason],
   ]);
 });

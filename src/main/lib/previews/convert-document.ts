@@ -1,12 +1,12 @@
 // Converts Word, Excel and PowerPoint files to HTML. A small file may unpack to any size, so each is converted in a
-// thread with limited memory and time. Returns null if that fails.
+// thread with limited memory and time. Returns null if that fails, and a text where the reason is known.
 import { once } from "node:events";
 import { extname } from "node:path";
 import { Worker } from "node:worker_threads";
 import type { DocumentHtml, OfficePreview } from "@velmora/shared/types/files.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isSmallEnoughToShow } from "../files/find-file.ts";
-import type { ConversionJob, ConversionReply } from "./conversion-worker.ts";
+import type { ConversionJob, ConversionReply, Converted } from "./conversion-worker.ts";
 
 const TIME_LIMIT_MS = 30_000;
 const MEMORY_LIMIT_MB = 1024;
@@ -14,18 +14,21 @@ const OFFICE_KINDS: Record<string, OfficePreview["kind"]> = { ".xlsx": "spreadsh
 
 export async function convertOfficeToHtml(path: string): Promise<OfficePreview | null> {
   const kind = OFFICE_KINDS[extname(path).toLowerCase()];
-  if (!kind || !(await isSmallEnoughToShow(path))) return null;
-  let reply = await convertInThread({ path, kind }, "convertOfficeToHtml structured preview");
-  if ("error" in reply && !reply.isBeyondLimit) {
-    reply = await convertInThread({ path, kind, asText: true }, "convertOfficeToHtml text fallback");
-  }
-  return "error" in reply ? null : { resolvedPath: path, kind, ...reply };
+  const converted = kind && (await convertDocument(path, kind, "convertOfficeToHtml"));
+  return converted ? { resolvedPath: path, kind, ...converted } : null;
 }
 
 export async function convertDocxToHtml(path: string): Promise<DocumentHtml | null> {
+  const converted = await convertDocument(path, "word", "convertDocxToHtml");
+  return converted && { resolvedPath: path, html: converted.html };
+}
+
+async function convertDocument(path: string, kind: ConversionJob["kind"], name: string): Promise<Converted | null> {
   if (!(await isSmallEnoughToShow(path))) return null;
-  const reply = await convertInThread({ path, kind: "word" }, "convertDocxToHtml");
-  return "error" in reply ? null : { resolvedPath: path, html: reply.html };
+  let reply = await convertInThread({ path, kind }, `${name} structured preview`);
+  if ("error" in reply && !reply.isBeyondLimit)
+    reply = await convertInThread({ path, kind, asText: true }, `${name} text fallback`);
+  return "error" in reply ? null : reply;
 }
 
 async function convertInThread(job: ConversionJob, step: string): Promise<ConversionReply> {

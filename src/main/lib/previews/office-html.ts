@@ -23,13 +23,18 @@ export function officeFrame(kind: OfficePreview["kind"], title: string, notices:
 }
 
 /** For documents of which only the text could be read. */
-export function textContent(kind: OfficePreview["kind"], title: string, text: string): OfficeContent {
+export function textContent(
+  kind: OfficePreview["kind"] | "word",
+  title: string,
+  text: string,
+): Pick<OfficeContent, "html" | "text"> {
   const paragraphs = text
     .split(/\n{2,}/)
     .map((paragraph) => paragraph.trim())
     .filter(Boolean)
     .map((paragraph) => element("p", escapeText(paragraph).replaceAll("\n", "<br>")));
-  return { kind, html: officeFrame(kind, title, [], paragraphs.join("") || emptyNote("没有可提取的文本内容")), text };
+  const body = paragraphs.join("") || emptyNote("没有可提取的文本内容");
+  return { html: kind === "word" ? body : officeFrame(kind, title, [], body), text };
 }
 
 function escapeText(text: string): string {

@@ -1,5 +1,6 @@
 // Shows a Word document as HTML. The library for this knows lists, looks and pictures. What it would leave out, such as the
 // numbers of clauses, is put into the document as text before.
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import { openDocument, paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
 import { formulaText } from "@velmora/documents/word/formula.ts";
 import { readNumbers } from "@velmora/documents/word/numbering.ts";
@@ -23,16 +24,7 @@ import mammoth from "mammoth";
 const LOOK = { includeEmbeddedStyleMap: false, styleMap: ["p[style-name='Title'] => h1.title:fresh"] };
 
 export async function convertWord(bytes: Uint8Array): Promise<string> {
-  const document = openDocument(bytes, "show");
-  const { file } = document;
-  // Before anything changes.
-  const asides = createReader(document)
-    .sideTexts()
-    .filter((text) => !/^(脚注|尾注)/.test(text));
-  writeNumbers(document);
-  writeSigns(document);
-  const body = child(file.xml(file.main).documentElement, "w:body")!;
-  for (const text of asides) insert(body, create(body, "w:p", {}, run(body, text)));
+  const file = prepare(bytes);
   // The library's own way into a file.
   const parts = {
     exists: (part: string) => file.has(part),
@@ -42,6 +34,21 @@ export async function convertWord(bytes: Uint8Array): Promise<string> {
     },
   };
   return (await mammoth.convertToHtml({ file: parts } as unknown as { path: string }, LOOK)).value;
+}
+
+function prepare(bytes: Uint8Array): OfficeFile {
+  const document = openDocument(bytes, "show");
+  const { file } = document;
+  const hasAsides = file.relations(file.main).some(({ kind }) => /^(header|footer|comments)$/.test(kind));
+  // Before anything changes. The library shows notes itself.
+  const asides = hasAsides ? createReader(document).sideTexts() : [];
+  writeNumbers(document);
+  writeSigns(document);
+  const body = child(file.xml(file.main).documentElement, "w:body")!;
+  for (const text of asides) if (!/^(脚注|尾注)/.test(text)) insert(body, create(body, "w:p", {}, run(body, text)));
+  // Its tree would take up memory while the library makes one of its own.
+  file.write(file.main, file.current(file.main));
+  return file;
 }
 
 const run = (near: Element, text: string) =>
