@@ -87,6 +87,7 @@ const REFUSAL_FORMS: Record<ModelRefusal["cause"], [status: number, type: string
   "too-long": [400, "context_length_exceeded"],
   credit: [402, "insufficient_balance"],
   "not-running": [400, "invalid_request_error"],
+  "own-server": [400, "invalid_request_error"],
 };
 
 /** A refusal with a known cause, on which the client acts. */
@@ -301,7 +302,7 @@ function judgeEnd({ model, provider, body }: Forwarding) {
     const message = model.catalog.loads_slowly && sayCutOff(hostOf(provider), body, readTokens);
     if (!message) return undefined;
     // Clients only keep the text of such an error.
-    const record = JSON.stringify(refusalBody("openai", new RefusedError({ cause: "setup", message })));
+    const record = JSON.stringify(refusalBody("openai", new RefusedError({ cause: "own-server", message })));
     return `data: ${JSON.stringify(errorBody("openai", "invalid_request_error", record))}\n\n`;
   };
 }
@@ -327,7 +328,7 @@ async function askProvider({ call, model, provider, body, entry }: Forwarding, s
     model.catalog.loads_slowly &&
     (sayNoMemory(host, call.notes.model, said) ?? (isTooLong ? sayTooLongAtFirst(host, body) : undefined));
   // Without the server's words, after which the agent loop would summarise.
-  if (message) throw new RefusedError({ cause: "setup", message });
+  if (message) throw new RefusedError({ cause: "own-server", message });
   return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body, entry);
 }
 

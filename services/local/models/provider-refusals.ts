@@ -16,7 +16,7 @@ export interface Answer {
   said: string;
 }
 
-type ProviderCause = Exclude<RefusalCause, "setup" | "credit" | "not-running">;
+type ProviderCause = Exclude<RefusalCause, "setup" | "credit" | "not-running" | "own-server">;
 
 const NO_MONEY = new RegExp(
   [

@@ -342,13 +342,14 @@ function reasoningExtensions(query: AgentQuery): ExtensionFactory[] {
 function installStreamLayers(
   loop: AgentLoop,
   session: AgentSession,
-  { additions }: QueryState,
+  { additions, query }: QueryState,
   route: RequestRoute | undefined,
 ): void {
   const { agent } = session;
+  const tools = { ...toolsOf(session), isOfMaker: query.officialModelLimits?.dialect?.maker !== undefined };
   const { createAssistantMessageEventStream: createEventStream } = loop;
   const direct = route?.layer(agent.streamFunction) ?? agent.streamFunction;
-  const read = readAnswers(endSilenceAfterSleep(direct, createEventStream), toolsOf(session), createEventStream);
+  const read = readAnswers(endSilenceAfterSleep(direct, createEventStream), tools, createEventStream);
   const provider = wrapStreamWithEmptyResponseRetry(read, { createEventStream });
   agent.streamFunction = additions.wrapStream(provider, loop);
 }

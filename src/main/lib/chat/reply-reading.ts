@@ -36,6 +36,9 @@ export function readReply(
   return { ...said, content, toolCalls, stopReason: "tool_use", fault: written.fault };
 }
 
+/** The signs before a call or behind thoughts are shorter, also if they come in several pieces. */
+const LONGEST_MARK = 60;
+
 export interface LiveListener {
   /** `back` is how many letters at the end of the text so far this replaces. */
   onText(delta: string, back?: number): void;
@@ -43,14 +46,20 @@ export interface LiveListener {
 }
 
 /** Shows an answer while it comes: thoughts as such, and nothing that may become a call. */
-export function showLive({ onText, onReasoning }: LiveListener, hasTools: boolean): (delta: string) => void {
+export function showLive(
+  { onText, onReasoning }: LiveListener,
+  tools: readonly ProviderToolDefinition[],
+): (delta: string) => void {
   let raw = "";
+  let isSpecial = false;
   const shown = { text: "", thinking: "" };
   return (delta) => {
     raw += delta;
-    const isSpecial = raw.includes("think>") || (hasTools && mayHoldCall(raw));
+    const end = raw.slice(-delta.length - LONGEST_MARK);
+    isSpecial ||= end.includes("think>") || (tools.length > 0 && mayHoldCall(end));
     const { thinking, text: said } = isSpecial ? readThoughts(raw) : { thinking: "", text: raw };
-    const text = isSpecial && hasTools ? withoutBegunCall(said) : said;
+    const text = isSpecial && tools.length > 0 ? withoutBegunCall(said, tools) : said;
+    isSpecial &&= text !== raw;
     if (thinking.length > shown.thinking.length) onReasoning(thinking.slice(shown.thinking.length));
     if (text.startsWith(shown.text)) {
       if (text.length > shown.text.length) onText(text.slice(shown.text.length));

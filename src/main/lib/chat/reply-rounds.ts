@@ -2,7 +2,11 @@
 import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
 import type { ChatSendInput, ChatToolActivity, ConversationMessage, ReplyWait } from "@velmora/shared/types/chat.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import type { ContinuationMessage, ProviderStreamEvent } from "@velmora/shared/types/provider-adapter.ts";
+import type {
+  ContinuationMessage,
+  ProviderStreamEvent,
+  ProviderToolDefinition,
+} from "@velmora/shared/types/provider-adapter.ts";
 import {
   ALREADY_HERE,
   type AnsweredCall,
@@ -101,7 +105,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
         };
         const timeoutMs = isSlow ? NO_TIMEOUT_MS : undefined;
         const hasText = continuationMessages.some((said) => said.role === "assistant" && said.content.trim());
-        const onEvent = forwardTo(listener, hasText ? "\n\n" : "", mayCallTools && Boolean(tools));
+        const onEvent = forwardTo(listener, hasText ? "\n\n" : "", (mayCallTools && tools) || []);
         return streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
           throw new ModelFailure(error);
         });
@@ -178,14 +182,18 @@ function withoutOlderHalf(history: ConversationMessage[]): ConversationMessage[]
  * Passes the events of one answer on. `gap` goes before its text, to keep it apart from what was said before a tool
  * call. Some protocols announce a tool call twice.
  */
-function forwardTo(listener: ReplyListener, gap: string, hasTools: boolean): (event: ProviderStreamEvent) => void {
+function forwardTo(
+  listener: ReplyListener,
+  gap: string,
+  tools: readonly ProviderToolDefinition[],
+): (event: ProviderStreamEvent) => void {
   const started = new Set<string>();
   let before = gap;
   const onText = (delta: string, back?: number) => {
     listener.onText(before + delta, back);
     before = "";
   };
-  const show = showLive({ onText, onReasoning: listener.onReasoning }, hasTools);
+  const show = showLive({ onText, onReasoning: listener.onReasoning }, tools);
   return (event) => {
     if (event.type === "chunk") {
       if (event.delta) show(event.delta);

@@ -21,7 +21,8 @@ export const sayInCircle = (name: string): string =>
   `模型连续 ${STOPPED_AFTER} 次用同样的参数调用 ${name}，得到的都是同样的结果，已停止。可以换个说法重试，或换一个模型。`;
 
 /** Such calls wait for something, or act on what changes by itself. */
-const MAY_REPEAT = /^(?:Browser|Computer)|(?:^|[_\W])(?:wait|status|progress|poll|sleep)|Wait|Status/;
+const MAY_REPEAT =
+  /^(?:Browser|Computer)|(?:^|_)(?:browser|screenshot|wait|status|progress|poll|sleep|get_runs)|delegation|Wait|Status/;
 const WAITING_COMMAND = /\b(?:sleep|wait|timeout|Start-Sleep|ping)\b/;
 
 /** Ids are made anew each time. */
@@ -44,6 +45,8 @@ export function countRepeats(calls: readonly AnsweredCall[]): number[] {
 }
 
 function mayRepeat({ name, arguments: input }: AnsweredCall): boolean {
-  const { command } = (input ?? {}) as { command?: unknown };
-  return MAY_REPEAT.test(name) || (typeof command === "string" && WAITING_COMMAND.test(command));
+  const { command, code } = (input ?? {}) as { command?: unknown; code?: unknown };
+  return (
+    MAY_REPEAT.test(name) || [command, code].some((text) => typeof text === "string" && WAITING_COMMAND.test(text))
+  );
 }

@@ -23,15 +23,20 @@ const TEMPLATE_SIGNS = /(?:<\|(?:im_end|eot_id|eom_id|end|endoftext)\|>|<\/s>|\s
 /** A record that names a tool first, as the whole rest of the answer, also in a block of code. */
 const RECORD =
   /(?:^|\n)[ \t]*(?:```[\w-]*[ \t]*\n\s*)?([[{]\s*(?:\{\s*)?"(?:name|tool|tool_name|function|type|tool_calls)"\s*:[\s\S]*)$/;
+const LONGEST_NAME = 100;
 /** What comes before an example. */
 const EXAMPLE =
   /(?:例如|比如|示例|例子|样例|格式|写法|如下所示|for example|e\.g\.|such as|example|format|looks? like)[^\n]{0,40}$/i;
 
-/** `heard` are the texts of others, such as results of tools: what an answer quotes from them is no call. */
+/**
+ * `heard` are the texts of others, such as results of tools: what an answer quotes from them is no call. With `marksOnly`,
+ * a record without a mark is none either: models that never write calls may show somebody how one looks.
+ */
 export function readCalls(
   said: string,
   tools: readonly OfferedTool[],
   heard: () => string[],
+  marksOnly = false,
 ): WrittenCalls | undefined {
   const start = findStart(said);
   if (start === undefined) return undefined;
@@ -40,19 +45,34 @@ export function readCalls(
   const isMarked = MARK.test(written.slice(0, 20));
   const found = isMarked ? readMarked(written, tools) : readRecords(withoutFence(written), tools);
   if (!found) return undefined;
-  if (!isMarked && EXAMPLE.test(text.slice(-80))) return undefined;
+  if (!isMarked && (marksOnly || EXAMPLE.test(text.slice(-80)))) return undefined;
   const pressed = press(written);
   if (heard().some((one) => press(one).includes(pressed))) return undefined;
   return { text, ...found };
 }
 
 /** The part of an unfinished answer that is certainly no call. */
-export function withoutBegunCall(said: string): string {
+export function withoutBegunCall(said: string, tools: readonly OfferedTool[]): string {
   const start = findStart(said);
-  return start === undefined ? said : said.slice(0, start).trimEnd();
+  const isCall = start !== undefined && mayBecomeCall(said.slice(start).trim(), tools);
+  return isCall ? said.slice(0, start).trimEnd() : said;
 }
 
-export const mayHoldCall = (said: string): boolean => MARK.test(said) || RECORD.test(said);
+/** Whether a call may begin in this part of an answer. Quick, since it is asked for each piece. */
+export const mayHoldCall = (piece: string): boolean => MARK.test(piece) || RECORD.test(piece);
+
+/** The first name in a record, which may be unfinished. */
+const FIRST_NAME = /"(?:name|tool|tool_name|function)"\s*:\s*"([^"]*)("?)/;
+/** Words behind a finished call. */
+const GOES_ON = /<\/(?:tool_call|function)>\s*[^<\s]|[^`]\n\s*```\s*\S/;
+
+function mayBecomeCall(begun: string, tools: readonly OfferedTool[]): boolean {
+  if (GOES_ON.test(begun)) return false;
+  if (MARK.test(begun.slice(0, 20))) return true;
+  const [, name = "", end] = FIRST_NAME.exec(begun) ?? [];
+  if (end) return findTool(name, tools) !== undefined;
+  return begun.length < LONGEST_NAME || tools.some((tool) => name && tool.name.startsWith(name));
+}
 
 const press = (text: string) => text.replaceAll(/[\s\\]+/g, "");
 

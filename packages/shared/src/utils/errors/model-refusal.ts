@@ -20,6 +20,8 @@ export const REFUSAL_CAUSES = [
   "credit",
   /** The model's server on this computer isn't running. */
   "not-running",
+  /** A server of the person's own needs other settings or more memory. */
+  "own-server",
 ] as const;
 
 export type RefusalCause = (typeof REFUSAL_CAUSES)[number];

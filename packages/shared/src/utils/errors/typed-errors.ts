@@ -103,6 +103,7 @@ const REFUSAL_OUTCOMES: Partial<Record<RefusalCause, Pick<TypedError, "code" | "
   "too-long": { code: "request_over_limit", title: "超出了服务商的限额" },
   credit: { code: "billing_error", title: "使用额度已用完" },
   "not-running": { code: "model_not_running", title: "模型服务没有启动" },
+  "own-server": { code: "model_server_setup", title: "需要调整模型服务" },
 };
 
 /** The agent loop's words for a summary that the model hasn't written. Its request ends with no message of the person. */

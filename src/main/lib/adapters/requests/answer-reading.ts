@@ -32,6 +32,8 @@ export interface RunTools {
   all(): readonly OfferedTool[];
   /** Lets the model's present answer call a tool that it would have had to look for. */
   load(name: string): void;
+  /** The model answers from its maker's own server, which reads its calls. */
+  isOfMaker?: boolean;
 }
 
 type Block = AssistantMessage["content"][number];
@@ -59,7 +61,7 @@ export function readAnswers(
       if (circle) return end(failedMessage(model, "error", IN_CIRCLE + sayInCircle(circle)));
       const asked = { ...context, messages: withWrittenThoughts(messages, model) } as TranscriptContext;
       const inner = await stream(model, asked, options);
-      const live = new LiveAnswer(hasTools);
+      const live = new LiveAnswer(hasTools ? tools.all : undefined);
       for await (const event of inner) {
         if (event.type === "done" || event.type === "error") break;
         for (const shown of live.show(event)) output.push(shown);
@@ -85,7 +87,7 @@ export function readMessage(
   const content = thought.map((block) => (block.type === "toolCall" ? readCall(block, offered) : block));
   const last = content.at(-1);
   const mayCall = tools && message.stopReason === "stop" && last?.type === "text" && !content.some(isCall);
-  const written = mayCall ? readCalls(last.text, offered, () => textsOfOthers(earlier)) : undefined;
+  const written = mayCall ? readCalls(last.text, offered, () => textsOfOthers(earlier), tools.isOfMaker) : undefined;
   const isSame =
     !written && content.length === message.content.length && content.every((b, i) => b === message.content[i]);
   if (!written) {
@@ -194,21 +196,26 @@ function followRepeats(messages: readonly Message[]): { messages: readonly Messa
 
 // --- While the answer is being written -------------------------------------------------------------------------------
 
+/** The signs before a call or behind thoughts are shorter, also if they come in several pieces. */
+const LONGEST_MARK = 60;
+
 /** Shows thoughts as such as soon as they are known, and hides what may become a call. */
 class LiveAnswer {
-  readonly #mayCall: boolean;
+  /** Undefined if the answer can't call any. */
+  readonly #tools: (() => readonly OfferedTool[]) | undefined;
   /** What was shown so far. Undefined while the answer is shown as it comes. */
   #shown: Block[] | undefined;
 
-  constructor(mayCall: boolean) {
-    this.#mayCall = mayCall;
+  constructor(tools: (() => readonly OfferedTool[]) | undefined) {
+    this.#tools = tools;
   }
 
   show(event: AssistantMessageEvent): AssistantMessageEvent[] {
     if (!("partial" in event) || event.type === "start") return [event];
     const { partial } = event;
     if (!this.#shown) {
-      if (event.type !== "text_delta" || !this.#isSpecial(partial.content[event.contentIndex])) return [event];
+      if (event.type !== "text_delta" || !this.#isSpecial(partial.content[event.contentIndex], event.delta))
+        return [event];
       const { contentIndex, delta } = event;
       this.#shown = partial.content.map((block, index) =>
         index === contentIndex && block.type === "text"
@@ -220,7 +227,9 @@ class LiveAnswer {
     const content = partial.content.flatMap((block) =>
       block.type === "text" ? this.#readSoFar(block) : [{ ...block }],
     );
-    this.#shown = content;
+    const isPlain =
+      content.length === partial.content.length && content.every((b, i) => textIn(b) === textIn(partial.content[i]));
+    this.#shown = isPlain ? undefined : content;
     const whole = { ...partial, content };
     if (event.type.startsWith("toolcall_")) {
       const contentIndex = (event as { contentIndex: number }).contentIndex + content.length - partial.content.length;
@@ -229,16 +238,21 @@ class LiveAnswer {
     return [...content.keys()].flatMap((index) => changeOf(before[index], content[index]!, index, whole));
   }
 
-  #isSpecial(block: Block | undefined): boolean {
-    return block?.type === "text" && (/<\/?think>/.test(block.text) || (this.#mayCall && mayHoldCall(block.text)));
+  #isSpecial(block: Block | undefined, delta: string): boolean {
+    if (block?.type !== "text") return false;
+    const end = block.text.slice(-delta.length - LONGEST_MARK);
+    return end.includes("think>") || (this.#tools !== undefined && mayHoldCall(end));
   }
 
   #readSoFar(block: Extract<Block, { type: "text" }>): Block[] {
     return takeThoughts(block).map((part) =>
-      part.type === "text" && this.#mayCall ? { ...part, text: withoutBegunCall(part.text) } : part,
+      part.type === "text" && this.#tools ? { ...part, text: withoutBegunCall(part.text, this.#tools()) } : part,
     );
   }
 }
+
+const textIn = (block: Block | undefined): string =>
+  block?.type === "text" ? block.text : block?.type === "thinking" ? block.thinking : "";
 
 function changeOf(
   before: Block | undefined,
@@ -247,8 +261,6 @@ function changeOf(
   partial: AssistantMessage,
 ): AssistantMessageEvent[] {
   if (now.type !== "text" && now.type !== "thinking") return [];
-  const textIn = (block: Block | undefined) =>
-    block?.type === "text" ? block.text : block?.type === "thinking" ? block.thinking : "";
   const [old, text] = [textIn(before), textIn(now)];
   const at = { contentIndex, partial };
   const kind = now.type;
