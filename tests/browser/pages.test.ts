@@ -252,6 +252,7 @@ describe("working pages", () => {
     const id = await visit("/paper.pdf");
     expect(browser.getState(id)?.activity?.summary).toMatch(/^已打开 .*这是 PDF 文件/);
     expect((await browser.extract(id, { format: "text" })).result).toMatchObject({ ok: false });
+    expect((await browser.observe(id)).note).toContain("PDF");
   });
 
   test("the installed browser still uses the messages that the program parses", async () => {

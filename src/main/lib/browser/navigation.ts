@@ -7,6 +7,7 @@ import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
 import type { AgentCall, Browser, BrowserSession, Tab } from "./model.ts";
 import { activateDisplayTab } from "./presentation.ts";
 import { asAgent, type Operation, runTabOperation } from "./queue.ts";
+import { nameUnreadableDocument } from "./reading.ts";
 import {
   assertSafeBrowserDestinationWithFallback,
   type BrowserDestination,
@@ -14,7 +15,6 @@ import {
   INVALID_DESTINATION,
 } from "./rules/destinations.ts";
 import { createAuthorizedPreviewUrl, isAuthorizedPreviewProtocol } from "./rules/previews.ts";
-import { nameUnreadableDocument } from "./scripts.ts";
 import { createTab, getOrCreateSession } from "./sessions.ts";
 import {
   assertRiskDisclaimerAcknowledged,

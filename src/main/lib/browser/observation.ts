@@ -2,7 +2,7 @@
 import { beginAction } from "./action.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
-import { readPage } from "./reading.ts";
+import { nameUnreadableDocument, readPage } from "./reading.ts";
 import {
   chooseElements,
   describeElements,
@@ -105,7 +105,9 @@ async function read(
     const page = await readPage(operation);
     const all = collectElements(page);
     const chosen = chooseElements(all, limit);
-    const result = { ...show(all, chosen), ...(all.length === 0 && page.facts.hasPicture && { note: ONLY_DRAWN }) };
+    const unreadable = all.length === 0 && (await nameUnreadableDocument(operation));
+    const note = unreadable || (all.length === 0 && page.facts.hasPicture && ONLY_DRAWN);
+    const result = { ...show(all, chosen), ...(note && { note }) };
     trace(tab, "observe", `读取到 ${chosen.length}/${all.length} 个元素`);
     return result;
   } catch (error) {

@@ -4,6 +4,7 @@ import { cdp } from "./cdp.ts";
 import type { Operation } from "./queue.ts";
 import { type DomFacts, type DomSnapshot, NO_FACTS, readDomFacts, SNAPSHOT_REQUEST } from "./rules/dom-facts.ts";
 import { type AxNode, type FrameProcess, type FrameTree, isFrame } from "./rules/page-tree.ts";
+import type { EvaluationReply } from "./rules/scripts.ts";
 import { throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-limits.ts";
 
 /** A page that doesn't answer even a trivial question in this time is stuck. */
@@ -64,4 +65,20 @@ async function readInnerFrame(
 async function readFacts(ask: Ask): Promise<DomFacts> {
   const snapshot = await ask<Partial<DomSnapshot>>("DOMSnapshot.captureSnapshot", SNAPSHOT_REQUEST);
   return snapshot.documents && snapshot.strings ? readDomFacts(snapshot as DomSnapshot) : NO_FACTS;
+}
+
+const PDF = "这是 PDF 文件，网页工具读不到它的文字。请先下载（例如用 curl），再用 read 阅读。";
+/** Short, so that a page that is busy doesn't delay the operation. */
+const KIND_LIMIT_MS = 1000;
+
+/** Explains to the agent why a document seems to be empty. */
+export async function nameUnreadableDocument({ tab, signal }: Operation): Promise<string | null> {
+  const ask = () => tab.view.devtools.send("Runtime.evaluate", { expression: "document.contentType" });
+  try {
+    const reply = (await withBrowserCdpTimeout(ask, "Runtime.evaluate", KIND_LIMIT_MS, signal)) as EvaluationReply;
+    return reply.result?.value === "application/pdf" ? PDF : null;
+  } catch {
+    throwIfBrowserOperationAborted(signal);
+    return null;
+  }
 }

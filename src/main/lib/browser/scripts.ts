@@ -4,6 +4,7 @@ import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
 import { assertSameRow } from "./observation.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
+import { nameUnreadableDocument } from "./reading.ts";
 import type {
   BrowserDomActionInput,
   BrowserExtractInput,
@@ -23,12 +24,7 @@ import {
 } from "./rules/scripts.ts";
 import { Effects, settle } from "./settling.ts";
 import { trace } from "./state.ts";
-import {
-  BrowserCdpTimeoutError,
-  DEFAULT_TIMEOUT_MS,
-  throwIfBrowserOperationAborted,
-  withBrowserCdpTimeout,
-} from "./time-limits.ts";
+import { BrowserCdpTimeoutError, DEFAULT_TIMEOUT_MS } from "./time-limits.ts";
 
 export const domAction = pageOperation("dom", buildBrowserDomActionExpression, (input: BrowserDomActionInput) => {
   return `DOM ${input.action}：${shorten(input.selector)}`;
@@ -113,22 +109,6 @@ function readEvaluation(reply: EvaluationReply): unknown {
   if (!result) return null;
   if ("value" in result) return normalizeBrowserScriptResult(result.value);
   return { type: result.type || "unknown", description: result.description ?? null };
-}
-
-const PDF = "这是 PDF 文件，网页工具读不到它的文字。请先下载（例如用 curl），再用 read 阅读。";
-/** Short, so that a page that is busy doesn't delay the operation. */
-const KIND_LIMIT_MS = 1000;
-
-/** Explains to the agent why a document seems to be empty. */
-export async function nameUnreadableDocument({ tab, signal }: Operation): Promise<string | null> {
-  const ask = () => tab.view.devtools.send("Runtime.evaluate", { expression: "document.contentType" });
-  try {
-    const reply = (await withBrowserCdpTimeout(ask, "Runtime.evaluate", KIND_LIMIT_MS, signal)) as EvaluationReply;
-    return reply.result?.value === "application/pdf" ? PDF : null;
-  } catch {
-    throwIfBrowserOperationAborted(signal);
-    return null;
-  }
 }
 
 /**
