@@ -4,7 +4,7 @@ import { ArrowLeft, X } from "lucide-react";
 import { useEffect, useSyncExternalStore } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { automationEditorAtom, automationsAtom, CLOSED_AUTOMATION_EDITOR } from "../state/automations.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
+import { defaultModelAtom } from "../state/models.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { activeSessionIdAtom } from "../state/tabs.ts";
 import { Button } from "../ui/button.tsx";
@@ -67,7 +67,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
           aria-label="配置"
           className="@max-3xl:contents flex w-80 shrink-0 flex-col border-line border-l @max-3xl:[&>*]:order-1"
         >
-          <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
+          <div className="flex h-12 shrink-0 items-center justify-between pr-2 @max-3xl:pl-5 pl-4">
             <h2 className="font-semibold text-sm">配置</h2>
             {!isWindowsPlatform() && <IconButton label="关闭" icon={X} className="@max-3xl:hidden" onClick={close} />}
           </div>
@@ -86,8 +86,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
 function useDefaults(form: TaskForm): void {
   const firstId = useAtomValue(workspacesAtom)[0]?.id;
   const workspaceId = useAtomValue(currentWorkspaceIdAtom) ?? firstId;
-  const channelId = useAtomValue(defaultAgentChannelIdAtom);
-  const modelId = useAtomValue(defaultAgentModelIdAtom);
+  const { channelId, modelId } = useAtomValue(defaultModelAtom);
   useEffect(() => {
     if (workspaceId && !form.draft.id && !form.draft.workspaceId) form.change({ workspaceId });
   }, [form, workspaceId]);

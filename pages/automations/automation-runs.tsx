@@ -88,7 +88,7 @@ export function RunOnceButton({ form }: { form: TaskForm }) {
   return (
     <footer
       title={missing.length > 0 ? `请先补全：${missing.join("、")}` : undefined}
-      className="shrink-0 border-line border-t px-4 pt-3 @max-3xl:pb-3 pb-corner"
+      className="shrink-0 border-line border-t @max-3xl:px-5 px-4 pt-3 @max-3xl:pb-3 pb-corner"
     >
       <Button
         className="w-full"
