@@ -6,6 +6,11 @@ const GBK = "\\'d6\\'d0\\'ce\\'c4";
 
 test.each([
   ["paragraphs and cells", "{\\rtf1 one\\par two\\cell three\\row four}", "one\ntwo\tthree\nfour"],
+  [
+    "cells with several lines, and empty ones",
+    "\\trowd\\pard\\intbl a\\par b\\cell\\pard\\intbl\\cell c\\cell\\row\\trowd\\pard\\intbl\\cell\\cell 9\\cell\\row\\pard end",
+    "a / b\t\tc\n\t\t9\nend",
+  ],
   ["spaces and line breaks", "a   b \\par\\par\\par\\par  c\r\nd", "a b\n\ncd"],
   [
     "groups without text",

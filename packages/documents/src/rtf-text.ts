@@ -8,16 +8,19 @@ const RTF_SKIP_DESTINATIONS = new Set(
   ),
 );
 
+/** Until the end. Tabs beside lines' ends go, but an empty cell keeps its column. */
+const CELL_END = "\u0007";
+const LINE_IN_CELL = "\v";
+
 const WORD_TEXTS: Record<string, string> = {
   par: "\n",
-  pard: "\n",
   line: "\n",
   sect: "\n",
   page: "\n",
   row: "\n",
-  trowd: "\n",
   tab: "\t",
-  cell: "\t",
+  cell: CELL_END,
+  nestcell: " ",
   lquote: "‘",
   rquote: "’",
   ldblquote: "“",
@@ -78,6 +81,7 @@ class RtfReader {
   /** The depth of the group that is being skipped. */
   #skipDepth: number | undefined;
   #substituteLength = 1;
+  #isInTable = false;
   #codePage: string | undefined;
   #font = 0;
   /** The fonts of the outer groups. */
@@ -102,7 +106,12 @@ class RtfReader {
       .replace(/[ \t]*\n[ \t]*/g, "\n")
       .replace(/\n{3,}/g, "\n\n")
       .replace(/[ \t]{2,}/g, " ")
-      .trim();
+      .replace(/ *\v[\v ]*/g, "\v")
+      .replace(/(^|\u0007)\v|\v(?=\u0007)/gm, "$1")
+      .replaceAll(LINE_IN_CELL, " / ")
+      .replaceAll(CELL_END, "\t")
+      .replace(/\t+$/gm, "")
+      .replace(/^\n+|\s+$/g, "");
   }
 
   #enterOrLeave(brace: string): void {
@@ -117,13 +126,16 @@ class RtfReader {
   }
 
   #obey(word: string, number: number | undefined): void {
-    if (word === "uc") this.#substituteLength = Math.max(number ?? 1, 0);
+    // Each paragraph says anew whether it lies in a table.
+    if (word === "intbl" || word === "pard") this.#isInTable = word === "intbl";
+    else if (word === "uc") this.#substituteLength = Math.max(number ?? 1, 0);
     else if (word === "ansicpg") this.#codePage = encodingOfCodePage(number);
     else if (word === "f" && number !== undefined) this.#switchFont(number);
     // Only occurs in the table of fonts.
     else if (word === "fcharset") this.#fontEncodings.set(this.#font, CHARSET_ENCODINGS[number ?? 0] ?? "");
     else if (RTF_SKIP_DESTINATIONS.has(word)) this.#skip();
-    else if (Object.hasOwn(WORD_TEXTS, word)) this.#write(WORD_TEXTS[word]!);
+    else if (Object.hasOwn(WORD_TEXTS, word))
+      this.#write(word === "par" && this.#isInTable ? LINE_IN_CELL : WORD_TEXTS[word]!);
   }
 
   #skip(): void {
