@@ -123,9 +123,10 @@ async function notice(operation: Operation): Promise<void> {
   for (const type of ["rawKeyDown", "keyUp"]) await cdp(operation, KEY, { ...key, type });
 }
 
-/** What the agent itself has changed in a row doesn't make it another one. */
+/** What the agent itself has changed in a row doesn't make it another one. Passwords aren't kept. */
 function keepRows({ refs }: Tab, before: string, text: string): void {
-  for (const target of before ? refs.values() : []) target.row = target.row?.replace(before, () => text);
+  const isKnown = before !== "" && !/^[•●]+$/.test(before);
+  for (const target of isKnown ? refs.values() : []) target.row = target.row?.replace(before, () => text);
 }
 
 /** Presses a key, which goes to the focused element of the present document. */
@@ -175,7 +176,7 @@ export async function clickRef(operation: Operation, ref: string): Promise<strin
     throw new Error(`${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容，再重新观察。`);
   }
   await assertSameRow(operation, target);
-  const isChoice = node && textValue(node.role).includes("ption") && (await isOneOfSeveral(action, target));
+  const isChoice = node && /option$/i.test(textValue(node.role)) && (await isOneOfSeveral(action, target));
   const center = { ...(await pointAt(action, target)), ...(isChoice && { modifiers: controlKey(operation) }) };
   await action.send(MOUSE, { ...PRESS, ...center });
   await action.send(MOUSE, { ...RELEASE, ...center });
