@@ -29,7 +29,8 @@ export function chartText(file: OfficeFile, part: string, place: Element): strin
   const chart = file.xml(target).documentElement!;
   const [title] = childElements(child(chart, "c:chart"), "c:title").map(drawnText);
   const series = chartSeries(chart).map(
-    ({ name, labels, values }) => `${name}（${values.map((value, index) => `${labels[index]} ${value}`).join("，")}）`,
+    ({ name, labels, values }) =>
+      `${name}（${values.map((value, index) => `${labels[index]} ${Number(value.toPrecision(15))}`).join("，")}）`,
   );
   return [...(title ? [title] : []), ...series].join("；");
 }

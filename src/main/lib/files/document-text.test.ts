@@ -45,6 +45,12 @@ test("a Word document has the numbers that Word puts before its clauses", async 
   expect(await extract("clauses.docx", await Packer.toBuffer(document))).toBe("第六条 付款\n\n说明\n\n第七条 A&B");
 });
 
+test("a web page that some system calls a Word document is read without its markup", async () => {
+  const page =
+    "<html><style>p{}</style><body><p>通知&nbsp;</p><table><tr><td><p>姓名</p></td><td>分数</td></tr></table></body></html>";
+  expect(await extract("export.doc", page)).toBe("通知\n姓名\t分数");
+});
+
 /** 姓名,城市 as Excel saves it on a Chinese Windows. */
 const GB18030 = Buffer.from("d0d5c3fb2cb3c7cad0", "hex");
 
