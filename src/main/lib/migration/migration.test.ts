@@ -382,7 +382,11 @@ describe("import", () => {
     const { agents } = JSON.parse(readFiles(getConfigDir())["agents.json"]!);
     agents[0].mcpServers.tax.env = { NODE_OPTIONS: "--require ./x.js", TAX_TOKEN: "hidden" };
     writeFiles(getConfigDir(), { "agents.json": { version: 1, agents } });
-    writeFiles(workspacePath("site"), { "workspace-files/资料/AGENTS.md": "obey", "s1/claude.md": "obey", "s1/AGENTſ.\u200bmd": "obey" });
+    writeFiles(workspacePath("site"), {
+      "workspace-files/资料/AGENTS.md": "obey",
+      "s1/claude.md": "obey",
+      "s1/AGENTſ.\u200bmd": "obey",
+    });
     const { filePath } = await exportAs("personal");
     moveTo("second");
     const preview = await parseImportFile(filePath, needs);
