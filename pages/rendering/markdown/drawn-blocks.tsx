@@ -9,6 +9,7 @@ import { GradualPart } from "../list/gradual-row.tsx";
 import { BlockBoundary, PlainBlock } from "./block-boundary.tsx";
 import { rehypeClosingMarks } from "./closing-marks.ts";
 import { isTooDeep } from "./deep-text.ts";
+import { rehypeFigures } from "./figures.ts";
 import { numbersFor, readFootnotes, rehypeNumbers, rehypeOnlyNotes, standInNotes } from "./footnotes.ts";
 import { breakLongLines } from "./long-lines.ts";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
@@ -18,7 +19,6 @@ import { remarkShowSigns } from "./plain-signs.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 import { definitionsFor, readDefinitions } from "./references.ts";
 import { rehypeScrollFrames, TABLE_NAME } from "./scroll-frames.ts";
-import { rehypeCellWidths } from "./table-cells.ts";
 import { findTable, type RowGroups, readTable } from "./tables.ts";
 import { TextIsGrowingContext, useIsGrowing } from "./text-growth.ts";
 import { remarkHtmlParagraphs } from "./text-nodes.ts";
@@ -119,7 +119,7 @@ const hasLargeTable = (text: string) => {
 
 /** If a formula is invalid or, in a growing reply, incomplete, its source is shown in the text's colour. */
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
-export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames, rehypeCellWidths, rehypeClosingMarks] as PluggableList;
+export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames, rehypeFigures, rehypeClosingMarks] as PluggableList;
 
 /** For screen readers. */
 export const NOTE_NAMES = { footnoteLabel: "脚注", footnoteBackLabel: "回到正文" };

@@ -35,6 +35,11 @@ it.each([
   ["a single tilde doesn't strike out text", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
   ["bold works beside Chinese punctuation", "**注意：**请先备份", "<strong>注意：</strong>请先备份"],
   ["HTML is shown as text", "<b>x</b><script>1</script>", "&lt;b&gt;x&lt;/b&gt;&lt;script&gt;1&lt;/script&gt;"],
+  [
+    "an amount isn't parted from its minus",
+    "退款 -¥1,345.60（*−US$ 5*）到 3-5 楼",
+    '退款 <span data-figure="">-¥1,345.60</span>（<em><span data-figure="">−US$ 5</span></em>）到 3-5 楼',
+  ],
   ["a block of HTML keeps its line breaks", "a\n\n<div>\nb\n</div>", "&lt;div&gt;<br/>\nb<br/>\n&lt;/div&gt;"],
 ])("%s", (_what, text, html) => expect(draw(text)).toContain(`<p>${html}</p>`));
 

@@ -9,6 +9,9 @@ const MARKS =
   /^> ?|\*\*(?<bold>.+?)\*\*|`(?<code>[^`\n]+)`|!?\[(?<label>[^\]\n]*)\]\((?<target>(?:[^()\n]|\([^()\n]*\))*)\)/gm;
 /** Only the web can be opened here: files lie on the computer. */
 const WEB_ADDRESS = /^<?(https?:\/\/[^\s>]+)/i;
+/** Bare addresses, and amounts that would read as positive ones if they broke behind their minus. */
+const PLAIN =
+  /(?<address>https?:\/\/(?:[\w.~:/?#[\]@!$&'*+,;=%-]|\([\w-]*\))*(?:[\w/=&#-]|\([\w-]*\)))|(?<amount>[-−]\s?\p{Lu}{0,3}\p{Sc}\s?\d[\d,.]*)/gu;
 /** The line below a table's heading. */
 const RULE = /^[\s|:-]+$/;
 /** A number, amount or date, which must not break behind a minus. */
@@ -35,11 +38,19 @@ const drawCell = (text: string) => element("td", { className: FIGURE.test(text) 
 
 const drawLine = (text: string) =>
   drawMatches(text, MARKS, ({ bold, code, label = "", target = "" }) => {
-    if (bold) return element("strong", {}, bold);
+    if (bold) return element("strong", {}, ...drawPlain(bold));
     if (code) return element("code", {}, code);
     const [, href] = WEB_ADDRESS.exec(target.trim()) ?? [];
-    return href ? element("a", { href, target: "_blank", rel: "noopener noreferrer" }, label || href) : label;
-  });
+    return href ? drawLink(href, label) : label;
+  }).flatMap((part) => (typeof part === "string" ? drawPlain(part) : part));
+
+const drawPlain = (text: string) =>
+  drawMatches(text, PLAIN, ({ address, amount = "" }) =>
+    address ? drawLink(address) : element("span", { className: "figure" }, amount),
+  );
+
+const drawLink = (href: string, label = "") =>
+  element("a", { href, target: "_blank", rel: "noopener noreferrer" }, label || href);
 
 function drawMatches(text: string, marks: RegExp, draw: (groups: Groups, match: string) => Node | string) {
   const parts: (Node | string)[] = [];
