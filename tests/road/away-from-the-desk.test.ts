@@ -117,10 +117,10 @@ story("the agent manages a task, which starts by itself and survives a crash", L
   // An interrupted run doesn't start again from the beginning, but can be continued.
   await app.restart();
   await openFromMenu(app, "定时任务");
-  await row("已完成").waitFor();
+  await row("已暂停").waitFor();
   expect(await find()).toMatchObject({ runHistory: [{ status: "error", sessionId: lastSessionId }] });
   await moment("task-list");
-  await row("已完成").click();
+  await row("已暂停").click();
   await app.page.getByRole("region", { name: "运行历史" }).getByRole("button", { name: "运行已中断" }).click();
   await app.service.script({ text: "晴天" });
   await lin.button("继续任务").click();
@@ -265,7 +265,7 @@ story(
       call("write", {
         path: planFile,
         content:
-          "第一步：**去早市**，看[价目](https://fruit.example/a)\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
+          "第一步：**去早市**，看[价目](https://fruit.example/a)和https://fruit.example/b。\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
       }),
       call("ExitPlanMode", { planFile }),
       { text: "照计划做完了" },
@@ -275,7 +275,7 @@ story(
     await plan.getByText("第一步：去早市").waitFor();
     expect(await plan.getByRole("cell").allInnerTexts()).toEqual(["买", "几个", "苹果", "5"]);
     expect(await plan.getByRole("link").evaluateAll((links) => links.map((link) => link.getAttribute("href")))).toEqual(
-      ["https://fruit.example/a"],
+      ["https://fruit.example/a", "https://fruit.example/b"],
     );
     await look("plan");
     await tap("批准");
