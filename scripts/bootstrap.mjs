@@ -19,7 +19,10 @@ export const OWN_NODE_PACKAGES = {
 
 const NO_NETWORK =
   /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT|ERR_SOCKET_TIMEOUT)\b/;
-/** npm can't always tell of a full disk, since it writes a log first. */
+/**
+ * If less space than this is left, the disk counts as full. npm can't always report that, because it must write a log
+ * first.
+ */
 const FULL_BYTES = 100 * 2 ** 20;
 
 const scripts = dirname(fileURLToPath(import.meta.url));
@@ -29,7 +32,7 @@ const COMPILE_CACHE = new URL("../src/host/compile-cache.mjs", import.meta.url).
 /** Runs a script of this folder with the arguments of this process. */
 export async function continueWith(script) {
   installDependencies();
-  // Node.js 20 has no such cache.
+  // Node.js 20 doesn't have this function.
   if (nodeModule.enableCompileCache) nodeModule.enableCompileCache(join(scripts, "..", "dist", "compile-cache"));
   const node = findNode();
   const file = join(scripts, script);
@@ -92,7 +95,7 @@ function findNode() {
   return fail(`Please install Node.js ${NEEDED_MAJOR}: npm has no copy for ${system}, and this is ${process.version}.`);
 }
 
-/** Ctrl+C reaches both processes; this one waits until the other has put everything in order. */
+/** Ctrl+C is sent to both processes. This one waits until the other has ended properly. */
 function runInFront(program, args) {
   const child = spawn(program, args, { stdio: "inherit" });
   process.on("SIGINT", () => {});

@@ -6,9 +6,9 @@ import { dirname, join, normalize, relative, sep } from "node:path";
 
 interface FolderRule {
   folder: string;
-  /** Folders of ours that may be imported, the folder itself included. */
+  /** The folders of this repository that may be imported, including the folder itself. */
   may: string[];
-  /** Outside libraries: all, none of Node's own, or an exact list. */
+  /** The libraries that may be imported: all if absent, all but those of Node.js, or only the listed ones. */
   packages?: "no-node" | string[];
 }
 
@@ -16,7 +16,7 @@ const PAGE_GROUND = ["pages/rules", "pages/state", "packages/shared/src"];
 /** The frame puts all other areas of the pages together, so none of them may import it. */
 const SHELL = "pages/shell";
 
-/** The first rule whose folder contains the file holds. */
+/** For each file, the first rule whose folder contains it applies. */
 const RULES: FolderRule[] = [
   { folder: "packages/shared/src", may: ["packages/shared/src"], packages: ["zod"] },
   { folder: "packages/core/src", may: ["packages/core/src", "packages/shared/src"] },
@@ -100,12 +100,12 @@ const GROUND_AREAS = [
   "windows",
   "orchestrator",
 ];
-/** Where the ground reaches the feature areas, which are all others. */
+/** The only files of the ground areas that may import features. All other areas are features. */
 const FEATURE_TABLES = ["tools/run-tools.ts", "orchestrator/delete-session.ts"].map((file) => `${CORE}/${file}`);
 
 /** Every other area of the pages is a feature. The shell and a conversation put the features together. */
 const SHARED_PAGE_AREAS = ["conversation", "drafts", "rendering", "rules", "shell", "state", "testing", "ui", "window"];
-/** What a feature gives to the others as a whole. All else of it is its own. */
+/** The files of features that other features may import. */
 const GIVEN_BY_FEATURES = [
   "chat/default-model-picker.tsx",
   "chat/side-question.ts",
@@ -134,7 +134,7 @@ const DYNAMIC_IMPORT = /\bimport\(\s*["']([^"']+)["']\s*\)/g;
 interface Import {
   from: string;
   target: string;
-  /** Present when the import stays at run time and happens while the module loads. */
+  /** True if the import isn't only for types, and happens while the module is loaded. */
   atLoad: boolean;
   onlyTypes?: boolean;
 }

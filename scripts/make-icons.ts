@@ -47,7 +47,7 @@ async function makeIco(): Promise<Buffer> {
   let offset = header.length;
   images.forEach((image, index) => {
     const entry = 6 + 16 * index;
-    // 0 stands for 256.
+    // In this format, 0 means 256 pixels.
     header.writeUInt8(ICO_SIZES[index]! % 256, entry);
     header.writeUInt8(ICO_SIZES[index]! % 256, entry + 1);
     header.writeUInt16LE(1, entry + 4);

@@ -23,7 +23,7 @@ try {
   await tellFailedStart(error, { inWindow: !process.stdout.isTTY && !process.env.VELMORA_PERSONAL_TEST_HOME });
   process.exit(1);
 }
-// The page builder would go on watching.
+// With `--dev`, the page builder would keep this process running.
 if (dev) process.exit();
 
 async function start(programArgs: string[]): Promise<number> {
@@ -36,7 +36,7 @@ async function start(programArgs: string[]): Promise<number> {
   // Without a screen, the person's own browser elsewhere shows the program.
   ensureBrowser(test || hasScreen());
   await Promise.all([
-    // `npm test` has seen to it once, for all its starts.
+    // `npm test` does this once for all its starts.
     test || ensureChineseFont(),
     announce("Building the pages", () => Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)])),
   ]);

@@ -126,7 +126,7 @@ async function endLeftovers(): Promise<boolean> {
     try {
       process.kill(pid, "SIGKILL");
     } catch {
-      // It has just ended by itself.
+      // The process has already ended.
     }
   }
   return left.length > 0;

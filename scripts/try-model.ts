@@ -18,7 +18,7 @@ interface Turn {
 interface Check {
   what: string;
   message: string;
-  /** What a sound answer holds. */
+  /** A good answer matches this. */
   expects: RegExp;
   needsTool?: boolean;
 }
@@ -57,7 +57,7 @@ export async function tryModel(modelId: string, file: string): Promise<boolean> 
   return problems === 0;
 }
 
-/** Gives the number of checks that have failed. */
+/** Returns the number of failed checks. */
 export async function checkModel(
   app: App,
   modelId: string,
@@ -83,7 +83,7 @@ export async function checkModel(
   return problems;
 }
 
-/** The model's provider, with this model alone. */
+/** Returns the model's provider, with only this model. */
 function findProvider(modelId: string, file: string) {
   if (!existsSync(file)) throw new Error(`Please write ${file} first; docs/models.md shows how.`);
   const { providers = [] } = JSON.parse(readFileSync(file, "utf8")) as {
@@ -168,7 +168,7 @@ function judge({ text, usedTool, error }: Turn, { expects, needsTool }: Pick<Che
   return expects.test(text) ? undefined : `the model has said something else: ${text || "nothing"}`;
 }
 
-/** The title comes when it comes. */
+/** Waits for the session's title, which is created separately. */
 async function findTitleProblem(app: App, { sessionId }: Session): Promise<string | undefined> {
   const isNamed = await app.page
     .waitForFunction(

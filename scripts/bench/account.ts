@@ -14,7 +14,7 @@ const MEMORIES = 500;
 const MB = 1024 * 1024;
 const LATE_PARTS =
   /account-details-dialog|issue-report-dialog|(personal-memory|usage-records|shortcuts|organize|about)-page|emoji-picker/;
-/** The name of its chunk says nothing. */
+/** Only the library for QR codes contains this text. The names of the built files don't tell what is in them. */
 const IN_QRCODE = "The amount of data is too big to be stored in a QR Code";
 
 const measure: Measurement = async () => {
@@ -51,7 +51,7 @@ async function loadedTooEarly(app: App): Promise<string[]> {
   return early;
 }
 
-/** From Enter until the service has the request, in a session that has its title already. */
+/** Milliseconds from Enter until the service has the request. The session has a title already, so none is requested. */
 async function timeToModel(app: App, mark: string): Promise<number> {
   const person = personAt(app);
   await person.newSession();
@@ -63,7 +63,7 @@ async function timeToModel(app: App, mark: string): Promise<number> {
     await app.page.keyboard.press("Enter");
     await person.message("assistant", `${mark}${round}。`).waitFor();
     await person.button("暂停任务").waitFor({ state: "detached" });
-    // A line is written when its request ends, and says how long that took.
+    // The service's log has the time at which a request has ended, and how long it took.
     const log = readFileSync(join(app.dataRoot, "local-service/service.log"), "utf8");
     const [, ended, took] = [...log.matchAll(/^(\S+) POST \S+\/messages 200 ms=(\d+)/gm)].at(-1)!;
     if (round > 0) times.push(Date.parse(ended!) - Number(took) - sent);
@@ -71,7 +71,10 @@ async function timeToModel(app: App, mark: string): Promise<number> {
   return middle(times);
 }
 
-/** The core's own code in this process. The memory is the most that the heap held meanwhile. */
+/**
+ * Reads a day of the usage log as the core does, but in this process. Returns the longest pause, and the most memory
+ * that was in use.
+ */
 async function showDay(megabytes: number): Promise<{ stall: number; memory: number }> {
   const folder = mkdtempSync(join(tmpdir(), "velmora-bench-"));
   const log = new LocalUsageRecords(folder, { accountId: 1, accountScope: "", appVersion: "", platform: "" });

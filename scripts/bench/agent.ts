@@ -41,7 +41,7 @@ async function runWhole(folder: string, calls: number, inProcess = false): Promi
   return times!;
 }
 
-/** Time spent in SQLite by a run of this process. */
+/** Milliseconds that a run in this process spends in SQLite. */
 async function measureRecord(calls: number): Promise<number> {
   const { run } = StatementSync.prototype;
   let spent = 0;

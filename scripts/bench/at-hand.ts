@@ -38,7 +38,7 @@ const measure = async (): ReturnType<Measurement> => {
   const bare = await idleWith({ "quick-task": paused, "show-main-window": paused, "voice-dictation": paused });
   const idle = await idleWith({ "quick-task": { win: "Ctrl+Alt+J" } });
 
-  // Starting xdotool would take longer than what is measured.
+  // The key is pressed without xdotool, because starting that takes longer than what is measured.
   const x11 = connectX11(native, screen.env.DISPLAY);
   const windows = createX11Windows(native, x11);
   const { XTestFakeKeyEvent } = native.functions("libXtst.so.6", {
@@ -46,7 +46,7 @@ const measure = async (): ReturnType<Measurement> => {
   });
   const codes = CONTROL_ALT_J.map((keysym) => x11.x.XKeysymToKeycode(x11.display, keysym));
 
-  /** Until the system sends keys to the panel, and its page has put the caret into the field. */
+  /** Milliseconds from the key press until the panel has the keyboard focus and a cursor in its field. */
   async function timePress(): Promise<number> {
     const pressed = performance.now();
     x11.attempt(() => {
@@ -61,7 +61,7 @@ const measure = async (): ReturnType<Measurement> => {
   const first = await timePress();
   const later: number[] = [];
   for (let round = 0; round < ROUNDS; round++) later.push(await timePress());
-  // The library ends a process whose server goes away under it.
+  // Without this, the library would end this process when the X server is closed.
   native.functions("libX11.so.6", { XCloseDisplay: "int (void *)" }).XCloseDisplay(x11.display);
   return {
     "key press to the quick task's field, the first time": `${first.toFixed(0)} ms`,

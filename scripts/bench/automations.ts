@@ -60,7 +60,10 @@ async function start(app: App, count: number): Promise<number> {
   return performance.now() - began;
 }
 
-/** The model answers at once. Both times hold the same start of a run, so they differ by the ways of its piece alone. */
+/**
+ * Milliseconds until a piece of an answer has reached the page, and the phone. Both include the start of the run, so
+ * the difference is the longer way to the phone.
+ */
 async function timesOfPieces(app: App) {
   const { pairingUrl } = await app.page.evaluate(() => pageBridge.remoteControlStart());
   await pause(1000);

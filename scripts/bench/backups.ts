@@ -25,7 +25,7 @@ const MB = 2 ** 20;
 const measure = async (): ReturnType<Measurement> => {
   const noPrograms = whyNoArchivePrograms();
   if (noPrograms) return { skipped: noPrograms };
-  // Memory first: the other rows leave garbage behind.
+  // Memory is measured first, because the other measurements leave garbage behind.
   const small = await peakMemory({ "a.mp4": 100 * MB });
   const large = await peakMemory({ "a.mp4": 4096 * MB + 1, "behind.txt": 9 });
   await peakMemory({ "a.txt": ZIP64_STREAM_THRESHOLD });
@@ -38,7 +38,7 @@ const measure = async (): ReturnType<Measurement> => {
 };
 export default measure;
 
-/** A data root with one workspace, whose files go into a backup and come back as a second workspace. */
+/** Creates a data folder with one workspace. Its files are backed up, and restored as a second workspace. */
 async function openProject() {
   const { root, remove } = installTestDataRoot();
   await createAgentWorkspace("site");
@@ -65,7 +65,7 @@ async function openProject() {
   };
 }
 
-/** Fails when another program refuses the archive. */
+/** Returns the memory that packing these files takes at most. Fails if another program can't read the archive. */
 async function peakMemory(sizes: Record<string, number>): Promise<number> {
   using project = await openProject();
   for (const [name, size] of Object.entries(sizes)) {

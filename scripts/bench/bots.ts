@@ -15,10 +15,10 @@ import { proportionalMemory } from "./parts/memory.ts";
 const ROUNDS = 5;
 const PIECES = 5000;
 const SETTLE_MS = 5000;
-/** Of Linux's count of processor time. */
+/** Linux counts processor time in units of this length. */
 const TICK_MS = 10;
 const BRIDGE_OR_SDK = /larksuiteoapi|dingtalk-stream|(feishu|dingtalk)-bridge\.ts|wechat-receiver\.ts/;
-/** Makes every process of the program name the modules of that kind which it loads. */
+/** Makes every process of the program print which bridges and SDKs it loads. */
 const TELL_LOADS = `import { registerHooks } from "node:module";
 registerHooks({ load(url, context, next) { if (${BRIDGE_OR_SDK}.test(url)) console.log("[loaded]", url); return next(url, context); } });`;
 
@@ -89,7 +89,7 @@ async function answer(app: App, botId?: string): Promise<number> {
   const { pid } = await findCore(app);
   const before = processorTime(pid);
   await app.page.evaluate((message) => pageBridge.sendAgentMessage(message), input);
-  // The card's last version follows the run.
+  // The card gets its last version after the run has ended.
   await pause(1000);
   return processorTime(pid) - before;
 }

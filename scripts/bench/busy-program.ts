@@ -71,7 +71,10 @@ async function measureCalls(app: App, person: Person): Promise<{ calls: number; 
   return { calls: middle(whole) / middle(bare), alike: middle(whole) / middle(equipped) };
 }
 
-/** Until the model is asked, once by a person who has typed, and once by a message that comes without warning. */
+/**
+ * Milliseconds from Enter until the model is asked. `ready` is for a person who has typed before, `fresh` for a message
+ * that comes without warning.
+ */
 async function measureEnter(app: App, person: Person): Promise<{ ready: number; fresh: number }> {
   const asked = async () => (await lastRequest(app)).at;
   const ready: number[] = [];
@@ -105,7 +108,7 @@ async function measureEnter(app: App, person: Person): Promise<{ ready: number; 
   return { ready: middle(ready), fresh: middle(fresh) };
 }
 
-/** Of a run. */
+/** Returns the last request of a run. Requests for titles have no tools. */
 async function lastRequest(app: App) {
   return (await app.service.requests()).findLast(({ session, body }) => session && hasTools(body))!;
 }
@@ -177,7 +180,7 @@ async function measureTyping(app: App, person: Person): Promise<number> {
   await app.page.evaluate(() => {
     const times: number[] = [];
     Object.assign(globalThis, { times });
-    // Quicker ones are not reported.
+    // The browser doesn't report keys that were handled faster.
     const observer = new PerformanceObserver((list) => {
       for (const entry of list.getEntries()) if (entry.name === "keydown") times.push(entry.duration);
     });

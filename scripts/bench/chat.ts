@@ -36,7 +36,7 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-/** Of the modules that the start's steps import. */
+/** Lists the modules that are loaded when the program starts. */
 function listCoreLoads(): string[] {
   const steps = ["start", "quit"].map((name) => new URL(`../../src/main/start/${name}-steps.ts`, import.meta.url));
   const script = `import { registerHooks } from "node:module";
@@ -46,7 +46,7 @@ function listCoreLoads(): string[] {
   return loaded.match(/chat-service\.ts|reply-rounds\.ts|tool-calls\.ts/g) ?? [];
 }
 
-/** Gives the open chat so many messages, and tells how long it takes to open it again. */
+/** Fills the open chat with `count` messages, and returns how long it then takes to open it again. */
 async function openWith(app: App, count: number): Promise<number> {
   const [conversation] = await app.page.evaluate(() => pageBridge.listConversations());
   const paths = readdirSync(app.dataRoot, { recursive: true, encoding: "utf8" });
@@ -83,7 +83,8 @@ async function timePerPiece(app: App, count: number): Promise<number> {
   await app.service.script({ text: Array(PIECES).fill("又一段。"), pieceMs: 20 });
   await drawer.locator("[contenteditable]").fill("继续");
   await app.page.keyboard.press("Enter");
-  // Looking at the page would cost it time, and more in a long one.
+  // The end is reported by an event. Searching the page for it would take processor time, and more of it in a long
+  // chat.
   const ended = app.page.evaluate(() => new Promise((resolve) => pageBridge.onStreamComplete(resolve)));
   const before = await busySeconds();
   await ended;

@@ -61,7 +61,7 @@ export default measure;
 
 type Hold = (what: string, action: () => Promise<unknown>) => Promise<void>;
 
-/** Gives the function that starts them. */
+/** Creates the sessions, and returns a function that starts all their runs. */
 async function prepareAgents(app: App, count: number): Promise<() => Promise<void>> {
   const ids = await app.page.evaluate(async (count) => {
     const [channel] = await pageBridge.listChannels();
@@ -97,7 +97,7 @@ function send(app: App, sessionId: string, userMessage: string, editOfMessageUui
   );
 }
 
-/** What reads the whole conversation, or seems to have to. */
+/** Measures actions that read the whole conversation, or that could be expected to. */
 async function measureLongSession(app: App, held: Hold): Promise<void> {
   const [id] = await app.page.evaluate(async () => {
     const [channel] = await pageBridge.listChannels();

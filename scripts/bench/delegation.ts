@@ -57,7 +57,7 @@ async function delegate(app: App, count: number): Promise<{ time: number; memory
   return { time: Date.now() - start, memory };
 }
 
-/** The core's own code in this process: preview and write, of a new skill and then of its replacement. */
+/** Imports the largest skill with the core's code, but in this process: once as a new skill, and once replacing it. */
 async function measureImport(): Promise<number> {
   const { root, remove } = installTestDataRoot();
   const { files, fileBytes } = SKILL_IMPORT_LIMITS;
@@ -65,7 +65,7 @@ async function measureImport(): Promise<number> {
   const source_dir = join(root, "large");
   mkdirSync(source_dir);
   writeFileSync(join(source_dir, "SKILL.md"), "---\nname: large\n---\n");
-  // Three files of the largest size, and the others share what is left.
+  // Three files have the largest allowed size. The others share what is left of the limit for all files.
   for (let index = 1; index < files; index++) {
     writeFileSync(
       join(source_dir, `${index}.bin`),

@@ -42,7 +42,7 @@ async function measurePad(): Promise<Record<string, Figure | string>> {
     const loaded = await page.evaluate(async () => {
       const scripts = performance.getEntriesByType("resource").filter(({ name }) => name.endsWith(".js"));
       const texts = await Promise.all(scripts.map(async ({ name }) => (await fetch(name)).text()));
-      // Only the editor's parser has the first of these words, and only the pad's page the second.
+      // The first of these texts is only in the editor's parser, and the second only in the scratch pad.
       return `${texts.filter((text) => /前置元数据|剪贴板暂存/.test(text)).length} of ${texts.length} scripts`;
     });
     await page.evaluate(() => {

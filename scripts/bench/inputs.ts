@@ -37,7 +37,7 @@ async function measurePictures(dataDir: string): Promise<Record<string, string>>
     remember(place, file, "image/png", fingerprintOf(bytes), { error: "" });
     return bytes.toString("base64");
   });
-  // New objects each time, as the agent loop makes them.
+  // The agent loop creates new message objects for each request, so this does too.
   const prepare = () => {
     const messages: Message[] = pictures.map((data, timestamp) => ({
       role: "user",
@@ -66,7 +66,7 @@ async function measurePdf(folder: string): Promise<Record<string, string>> {
     for (let number = 1; number <= pdf.numPages; number++) await (await pdf.getPage(number)).getTextContent();
     await pdf.loadingTask.destroy();
   };
-  // Both with the library loaded.
+  // The first call loads the library, so it isn't measured.
   await readAlone();
   const alone = await time(readAlone);
   const ours = await time(() => extractTextFromFile(file));

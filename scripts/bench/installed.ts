@@ -50,7 +50,7 @@ async function timeStart(launcher?: string): Promise<number> {
     const begun = performance.now();
     const program = startProgram({ home, launcher });
     await (await program.page()).getByRole("button", { name: "创建账号" }).waitFor();
-    // The first start fills caches.
+    // The first start isn't counted, because it fills caches.
     if (run > 0) times.push(performance.now() - begun);
     program.process.kill("SIGINT");
     await once(program.process, "exit");

@@ -9,7 +9,9 @@ import { proportionalMemory } from "./parts/memory.ts";
 
 const CLICKS = 20;
 const ROUNDS = { few: 5, many: 50 };
-/** Twice what a bare screencast between two browsers needs on an idle machine of eight cores. */
+/**
+ * Twice as long as a screencast between two browsers takes without the program, on an idle computer with eight cores.
+ */
 const CLICK_GOAL_MS = 120;
 
 const measure: Measurement = async () => {
@@ -53,7 +55,7 @@ const measure: Measurement = async () => {
   await browse("data:text/html,<marquee>moving</marquee>");
   const traffic = await page.context().newCDPSession(page);
   let frames = 0;
-  // Only frames are sent as bytes.
+  // Pictures of the page are the only messages that are sent as bytes.
   traffic.on("Network.webSocketFrameReceived", ({ response }) => (frames += Number(response.opcode === 2)));
   await traffic.send("Network.enable");
   await page.reload();

@@ -8,12 +8,12 @@ import type { Figure, Measurement } from "./parts/figures.ts";
 
 const PACKAGES = join(import.meta.dirname, "../../node_modules");
 
-/** HTML, front matter, and the definitions of links and footnotes. */
+/** Matches what the editors may keep as source text: HTML, front matter, and the definitions of links and footnotes. */
 const MAY_BE_RAW = /^(?:<|---|\[[\s\S]+?\]:)/;
 
 const measure: Measurement = async () => {
   const names = globSync("**/[Rr][Ee][Aa][Dd][Mm][Ee].md", { cwd: PACKAGES });
-  // As the program hands a file to its editors.
+  // Files are prepared in the same way as when the program opens them in an editor.
   const files = new Map(names.map((name) => [toEditorText(readFileSync(join(PACKAGES, name), "utf8")), name]));
   const found = { differing: [], losing: [], raw: [], unsteady: [], stray: [] } as Record<string, string[]>;
   const pages = await startEditorPages();

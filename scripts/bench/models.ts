@@ -12,7 +12,10 @@ import { loadAgentLoop } from "../../src/main/lib/agent-loop/agent-loop.ts";
 
 const MODELS = 50;
 const PIECES = 20_000;
-/** Each makes a careless pattern search the rest of the line again and again. */
+/**
+ * Repeated many times, each of these texts makes a careless regular expression search the rest of the line again and
+ * again.
+ */
 const REPEATED_WORDS = ["api ", "invalid ", "unexpected token ", "thinking block "];
 
 export default async function measure(): Promise<Record<string, string>> {
@@ -25,7 +28,7 @@ export default async function measure(): Promise<Record<string, string>> {
   };
 }
 
-/** The middle of several rounds, for one text. */
+/** Returns the median time of several rounds, in milliseconds for one text. */
 function classify(length: number): number {
   const rounds = Array.from({ length: 5 }, () => {
     const begun = performance.now();
@@ -51,7 +54,7 @@ async function register(): Promise<number> {
   return each;
 }
 
-/** Every piece comes alone, and the next one only after its event. */
+/** Sends each piece separately, and the next one only after the previous one was reported. */
 async function stream(): Promise<number> {
   const line = new TextEncoder().encode('data: {"choices":[{"delta":{"content":"a few words"}}]}\n');
   let sent = 0;

@@ -8,7 +8,7 @@ import { recordTasks, workOf } from "./parts/page-tasks.ts";
 
 const GOAL_MS = 100;
 const SETTLE_MS = 1500;
-/** An answer arrives in so many pieces, much faster than a model writes. */
+/** The number of pieces in which an answer arrives. They come much faster than from a model. */
 const PIECES = 100;
 const PACE_MS = 50;
 const TURNS = 500;
@@ -62,7 +62,7 @@ const openSession = (page: Page, id: string) => page.locator(`[data-session-id="
 const newestAnswer = (page: Page) => page.locator("[data-message-role=assistant]").last();
 
 async function ask(page: Page): Promise<void> {
-  // Told by the page: to look for a sign of it again and again would count as its work.
+  // The end is reported by an event. Searching the page for it would count as the page's work.
   const answered = page.evaluate(() => new Promise<void>((done) => pageBridge.onAgentStreamComplete(() => done())));
   await composer(page).click();
   await page.keyboard.insertText("写吧");
@@ -148,7 +148,7 @@ async function measureComposer(pages: TestPages, held: Hold): Promise<void> {
   await held(`a pasted text of ${LONGEST_PASTE} characters`, () => paste(page, { text: text.slice(0, LONGEST_PASTE) }));
   await held("typing in it", () => page.keyboard.type("abcdefghij", { delay: 150 }));
 
-  // As an older version has kept it.
+  // Stores the draft as older versions did.
   await page.evaluate(
     (text) => {
       const owner = localStorage.getItem("velmora-draft-owner");

@@ -32,7 +32,7 @@ export default async function measure(): Promise<Record<string, string>> {
   await new Promise<void>((resolve) => provider.listen(0, "127.0.0.1", resolve));
   const baseUrl = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
   const folder = join(dataRoot, "service");
-  // The first start compiles; a person mostly sees the later ones.
+  // The first start isn't counted, because it compiles the code, and people mostly experience the later ones.
   const first = launch(folder);
   await firstLine(first);
   await end(first);

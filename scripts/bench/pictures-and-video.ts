@@ -39,7 +39,7 @@ const measure: Measurement = async () => {
     const { sharedObjects } = process.report.getReport() as { sharedObjects: string[] };
     const natives = sharedObjects.filter((path) => /cua.driver|koffi/.test(path));
     const paint = (prompts: string[]) => longestPause(tools, "generate_image", { prompts });
-    // The first call loads what all later ones need.
+    // The first call isn't counted, because it loads libraries.
     await paint(["first"]);
     return {
       "longest pause while four pictures of 20 MiB arrive": await paint(["a", "b", "c", "d"]),
@@ -64,7 +64,7 @@ async function longestPause(tools: CustomToolDefinition[], name: string, input: 
   return { value: delay.max / 1e6, unit: "ms", goal: 50 } as const;
 }
 
-/** Its answers are made beforehand, so that it doesn't count in the pauses. */
+/** Starts a fake provider. Its answers are prepared now, so that creating them doesn't count as a pause. */
 async function startProvider() {
   const b64_json = Buffer.concat([PREPARED_PICTURE], PICTURE_OFFER.maxBytes).toString("base64");
   const answers: Record<string, Buffer> = {

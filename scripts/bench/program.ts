@@ -22,7 +22,7 @@ const EMPTY_PAGE = "data:text/html,<title>Empty</title>.";
 const measure: Measurement = async () => {
   await using app = await launchApp();
   await signIn(app);
-  // Its answer is the largest thing to paint.
+  // The answer is long, so that it is the largest part of the page, whose painting the browser reports.
   await leaveSession(app, "好的，这份方案可以这样改。".repeat(20));
   const starts: number[] = [];
   const empty: number[] = [];
@@ -60,7 +60,7 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-/** When the largest part of the work area was painted, as a point in time: what tells of the start comes before it. */
+/** Returns the time at which the session was painted. Notices of the start are painted earlier, but are smaller. */
 function paintOfSession(page: Page): Promise<number> {
   return page.evaluate(
     () =>
@@ -77,7 +77,7 @@ function paintOfSession(page: Page): Promise<number> {
   );
 }
 
-/** In a browser of its own. */
+/** Opens an empty page in a separate browser, for comparison. */
 async function openEmptyPage(measureMemory: boolean): Promise<{ paintedAfter: number; memory: number }> {
   const profileFolder = await mkdtemp(join(tmpdir(), "velmora-empty-"));
   const began = Date.now();

@@ -73,7 +73,7 @@ function fillWorkspace(root: string, serviceUrl: string): void {
 
 const mcpServers = new McpServers();
 
-/** From the first step of the assembly to the finished prompt. */
+/** Milliseconds for preparing a run, from the first step until its prompt is complete. */
 async function timeRun(workspaceSlug: string): Promise<number> {
   const begun = performance.now();
   const { servers, builtinMcpOverrides } = getWorkspaceMcpConfig(workspaceSlug);
@@ -99,7 +99,7 @@ async function medianRun(workspaceSlug: string): Promise<number> {
   return times.sort((one, other) => one - other)[TIMED_RUNS / 2]!;
 }
 
-/** The children of this process that are programs. */
+/** Counts the programs that this process has started and that are still running. */
 function countProcesses(): number {
   return process.getActiveResourcesInfo().filter((name) => name === "ProcessWrap").length;
 }

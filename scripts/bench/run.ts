@@ -13,7 +13,7 @@ const files = (await readdir(import.meta.dirname)).filter(
 const goals: [name: string, figure: Figure][] = [];
 
 const print = console.log;
-/** What the measured code logs. It shows only when its measurement breaks off. */
+/** The log of the measured code. It is only printed if the measurement fails. */
 let logged: string[] = [];
 for (const method of ["debug", "log", "info", "warn", "error"] as const) {
   console[method] = (...args: unknown[]) => void logged.push(format(...args));

@@ -111,7 +111,7 @@ async function openAndDelete(page: Page, count: number): Promise<void> {
       while (find("[data-session-id]", isOfSession) || document.querySelector("[role=alertdialog]"))
         await new Promise(requestAnimationFrame);
     }
-    // What the stand-in for the core remembers is not the page's own.
+    // The fake core keeps all requests. They must not count as the page's memory.
     fakeCore.requests.splice(0);
   }, count);
 }

@@ -54,7 +54,7 @@ function measureStore(): Record<string, string> {
   };
 }
 
-/** The middle of several times, in milliseconds. */
+/** Returns the median time of the operation, in milliseconds. */
 function timeOf(operation: () => unknown, rounds: number): number {
   const times = Array.from({ length: rounds }, () => {
     const start = performance.now();
@@ -64,7 +64,7 @@ function timeOf(operation: () => unknown, rounds: number): number {
   return times.toSorted((a, b) => a - b)[Math.floor(rounds / 2)]!;
 }
 
-/** A model that writes far faster than a page can draw. */
+/** Measures a model that writes much faster than a page can draw. */
 async function measureStream(): Promise<Record<string, string>> {
   const pieces: string[] = [];
   const script: Script = async ({ push }) => {
@@ -99,7 +99,7 @@ async function measureMemory(): Promise<Record<string, string>> {
   const ids = Array.from({ length: PARALLEL }, () => world.newSession());
   const runUntil = async (total: number) => {
     while (model.requests.length < total) await Promise.all(ids.map((id) => world.send(id, "请继续")));
-    // What the stand-ins remember is not the core's own.
+    // The fakes keep everything that they get. That must not count as the core's memory.
     for (const records of [world.page.sent, world.usage, world.seen]) records.length = 0;
     for (const request of model.requests) request.body = undefined;
     await setTimeout(500);

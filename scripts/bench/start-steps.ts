@@ -33,7 +33,7 @@ export default async function measure(): Promise<Record<string, string>> {
     empty.push(await openEmptyWindow());
   }
   const first = await timeFirstSteps(home);
-  // Whatever was stopped at its start may still be ending.
+  // Programs that were stopped while they started may still be ending, and writing files.
   await rm(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 
   const steps = Object.keys(starts[0]!).map((name) => [name, middle(starts.map((times) => times[name] ?? 0))] as const);
@@ -47,7 +47,7 @@ export default async function measure(): Promise<Record<string, string>> {
   };
 }
 
-/** Until the core's process begins: by the command of a person, and by the start script alone. */
+/** Milliseconds until the core's process begins, with `npm start` and with the start script alone. */
 async function timeFirstSteps(home: string): Promise<Record<string, string>> {
   const [byCommand, byScript]: [number[], number[]] = [[], []];
   for (let run = 0; run < FIRST_STEPS_RUNS; run++) {
@@ -62,7 +62,7 @@ async function timeToCore(home: string, program: string, args: string[]): Promis
   // A person's terminal knows only the system's Node.js.
   const path = process.env.PATH!.split(delimiter).filter((folder) => !folder.includes("node_modules"));
   const states = () => readdirSync(home).filter((name) => START_STATE.test(name));
-  // The last one was left behind, since its script was stopped at once.
+  // The state file of the previous start is still there, because its script was stopped immediately.
   for (const name of states()) rmSync(join(home, name));
   const begun = performance.now();
   const start = spawn(program, args, {
@@ -74,7 +74,7 @@ async function timeToCore(home: string, program: string, args: string[]): Promis
   while (states().length === 0) await pause(2);
   const time = performance.now() - begun;
   const ended = once(start, "exit");
-  // To all of them, as a terminal does: npm doesn't always pass it on.
+  // Sends Ctrl+C to the whole process group, as a terminal does, because npm doesn't always pass it on.
   process.kill(-start.pid!, "SIGINT");
   await ended;
   return time;

@@ -9,18 +9,21 @@ import { type PageTask, recordTasks, workOf } from "./parts/page-tasks.ts";
 
 const TURNS = 500;
 const PIECES = 3000;
-/** Characters that arrive at once. */
+/** The number of characters in each piece. */
 const PIECE = 6;
-/** Slow enough for either conversation, so that both are drawn equally often. */
+/**
+ * Milliseconds between two pieces: enough time to draw each piece also in the long conversation, so that both are drawn
+ * equally often.
+ */
 const PACE_MS = 15;
-/** Until the diagrams are drawn and the code in sight has its colours. */
+/** Milliseconds after which the diagrams are drawn, and the visible code is highlighted. */
 const SETTLE_MS = 3000;
 const SESSIONS = 40;
 
 const measure: Measurement = async () => {
   const pages = await startTestPages();
   try {
-    // The browser compiles what it will before it counts.
+    // The first round isn't counted, because the browser still compiles the code.
     await play(pages, 5, 300);
     const short = await play(pages, 5, PIECES);
     const long = await play(pages, TURNS, PIECES);
@@ -66,7 +69,7 @@ interface Played {
   /** While the turns were mounted, and while the reply streamed. */
   openingTasks: readonly PageTask[];
   tasks: readonly PageTask[];
-  /** Pixels by which a reader in the middle of the list was moved. */
+  /** By how many pixels the text has moved for a person who reads in the middle of the list. */
   moved: number;
 }
 
@@ -85,7 +88,7 @@ async function play(pages: TestPages, turns: number, pieces: number, isGuided = 
   });
   if (isGuided) await letGuideWait(page);
   const { tasks } = await recordTasks(pages.browser, async () => {
-    // Told by the page: to look for a sign of it again and again would cost more than the reply.
+    // The end is reported by an event. Searching the page for it would take more time than the reply.
     const answered = page.evaluate(() => new Promise<void>((done) => pageBridge.onAgentStreamComplete(() => done())));
     await page.locator('[data-input-mode="agent"] [contenteditable="true"]').click();
     await page.keyboard.insertText("再写一遍");
@@ -159,7 +162,7 @@ async function measureMoved(): Promise<number> {
 async function openSessionsTwice(pages: TestPages): Promise<number[]> {
   const page = await pages.open("?scene=long");
   await page.locator('[data-session-id="w0"]').waitFor();
-  // What is loaded only once counts in neither round.
+  // Loads everything that is only loaded once before the memory is measured.
   await openSession(page, "w0");
   await page.locator(".diagram").first().waitFor();
   const devTools = await page.context().newCDPSession(page);

@@ -62,7 +62,7 @@ test("a launcher with blanks, Chinese, & and % in its path reaches each system's
     addSystemEntries({ home, launcher, resources }, { platform, userFolder: home, env: {}, run });
     return commands.join("\n");
   };
-  // No console there, which a person could close and so end all running work.
+  // It starts without a console window. Closing that would end the program and all runs.
   const script = `//E:JScript "${join(home, "velmora-hidden.js")}"`;
   expect(entriesOn("win32")).toContain(`$link.Save() ${script}`);
   expect(entriesOn("win32")).toContain(

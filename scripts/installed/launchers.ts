@@ -8,7 +8,7 @@ export interface ShellScript {
 
 const INSTALL_SCRIPT = "scripts/installed/install.ts";
 
-/** Beside "current". */
+/** The script that starts the program. It is in the same folder as the file "current", which names the version. */
 export function launcherFor(platform: string): ShellScript {
   if (platform === "win32") {
     return cmd("velmora", ['set /p version=<"%~dp0current"', 'set "folder=%~dp0versions\\%version%\\"'], START_SCRIPT);
@@ -16,11 +16,11 @@ export function launcherFor(platform: string): ShellScript {
   return sh("velmora", ['folder="$folder/versions/$(cat "$folder/current")"'], START_SCRIPT);
 }
 
-/** At the top of an archive. */
+/** The script that installs the program. It is in the top folder of an archive. */
 export function installerFor(platform: string): ShellScript {
   if (platform !== "win32") return sh("install.sh", [], INSTALL_SCRIPT);
   const { name, text } = cmd("install", ['set "folder=%~dp0"'], INSTALL_SCRIPT);
-  // A double click opens a console that would close before it is read.
+  // After a double click, the console would close before anybody could read it.
   return { name, text: `${text}if "%~1"=="" pause\r\n` };
 }
 

@@ -37,7 +37,7 @@ export function addSystemEntries(installed: Installed, machine = THIS_MACHINE): 
   else addDesktopEntry(installed, machine);
 }
 
-/** A version's folder goes with a later update. */
+/** Copies the icon out of the version's folder, which a later update deletes. */
 function keepIcon({ home, resources }: Installed, name: string): string {
   copyFileSync(join(resources, name), join(home, name));
   return join(home, name);
@@ -74,7 +74,7 @@ function addDesktopEntry(installed: Installed, { env, userFolder, run }: Machine
     try {
       run(program, [join(data, folder)]);
     } catch (error) {
-      // A desktop without the program has no such cache.
+      // If this program isn't installed, there is no cache to update.
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
     }
   }
@@ -99,7 +99,7 @@ function addWindowsEntries(installed: Installed, { run }: Machine): void {
   const icon = keepIcon(installed, "personal-icon.ico");
   const script = join(installed.home, HIDDEN_START.name);
   writeFileSync(script, HIDDEN_START.text);
-  // Named, since another program may have taken the kind of file over.
+  // Names the script host explicitly, because files of this kind may be opened by another program.
   const start = `//E:JScript "${script}"`;
   run("powershell", ["-NoProfile", "-Command", SHORTCUT_SCRIPT], { VELMORA_START: start, VELMORA_ICON: icon });
   const set = (key: string, value: string) =>
@@ -145,6 +145,6 @@ function addMacApplication({ launcher, resources }: Installed, { userFolder, run
     run("plutil", ["-replace", key, "-json", JSON.stringify(value), join(application, "Contents/Info.plist")]);
   }
   run("cp", [join(resources, "personal-icon.icns"), join(application, "Contents/Resources")]);
-  // The changes have broken the seal that it was made with.
+  // The application must be signed again, because it was changed.
   run("codesign", ["--force", "--sign", "-", application]);
 }

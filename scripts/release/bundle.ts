@@ -54,7 +54,10 @@ export interface ArchiveOrder {
   file: string;
 }
 
-/** Gives what it has made: for Windows a second archive, since only its updater reads the first. */
+/**
+ * Returns the files that were created. For Windows there is a second archive, because only the updater can read the
+ * first.
+ */
 export async function makeArchive({ root, target, config, file }: ArchiveOrder): Promise<string[]> {
   const [os, cpu] = target.split("-") as [string, string];
   const folder = mkdtempSync(join(tmpdir(), "velmora-release-"));
@@ -81,7 +84,7 @@ export async function makeArchive({ root, target, config, file }: ArchiveOrder):
   }
 }
 
-/** The folder's content is the archive's top. */
+/** Packs the content of the folder, without the folder itself. */
 export function pack(folder: string, file: string, level = 6): void {
   const filter = (path: string, entry: object) => {
     if ((entry as { isSymbolicLink(): boolean }).isSymbolicLink())
@@ -91,7 +94,7 @@ export function pack(folder: string, file: string, level = 6): void {
   create({ cwd: folder, file, gzip: { level }, portable: true, sync: true, filter }, readdirSync(folder));
 }
 
-/** Windows 10 opens no other kind by a double click. */
+/** Windows 10 can only open ZIP archives with a double click. */
 export async function packAsZip(folder: string, file: string): Promise<void> {
   const zip = new StreamingZipWriter(file);
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
@@ -132,7 +135,7 @@ function isNativeFor({ dev, os, cpu, libc }: Locked, system: string, processor: 
   return !dev && os !== undefined && fits(os, system) && fits(cpu, processor) && fits(libc, "glibc");
 }
 
-/** To one place on every system, where the launcher finds it. */
+/** Moves Node.js to the place where the launcher looks for it. */
 function takeNode(folder: string, target: string, os: string): void {
   const path = OWN_NODE_PACKAGES[target]!;
   const library = join(folder, "node_modules", path.split("/")[0]!);

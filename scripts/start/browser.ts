@@ -2,7 +2,7 @@
 import { findBrowser } from "../../src/host/browser/find.ts";
 import { installSystemPackage } from "./system-packages.ts";
 
-/** Where it is not required, one line of advice has to do. */
+/** If there is none and it isn't required, only a line of advice is printed. */
 export function ensureBrowser(required: boolean): void {
   if (findBrowser()) return;
   const { VELMORA_BROWSER: chosen } = process.env;

@@ -35,14 +35,14 @@ async function replaceFolder(target: string, replacement: string): Promise<void>
   try {
     await rename(replacement, target);
   } catch (error) {
-    // Another program that starts at this moment has been quicker, and its pages are as good.
+    // Another program that was started at the same time may have built the same pages first.
     if (!existsSync(target)) throw error;
   } finally {
     await rm(old, { recursive: true, force: true });
   }
 }
 
-/** The other program has moved it away, or removes it in a moment. */
+/** The other program has already moved the folder, or will delete it soon. */
 function ignore(): void {}
 
 /** Builds again after each change; open pages notice it and load themselves anew. Returns after the first build. */
@@ -82,7 +82,7 @@ function reloadAfterBuild(): Plugin {
       this.emitFile({ type: "asset", fileName: "reload.js", source: script });
     },
     transformIndexHtml: () => [{ tag: "script", attrs: { src: "/reload.js", async: true } }],
-    // Only now all files are there.
+    // Written last, when all other files exist.
     writeBundle: ({ dir }) => writeFile(join(dir!, "build-time.txt"), String(Date.now())),
   };
 }

@@ -20,18 +20,18 @@ export interface CoreOptions {
   dataRoot: string;
   args: string[];
   env: NodeJS.ProcessEnv;
-  /** More variables, which are known only when the core has begun already. It waits for them. */
+  /** Further variables, which aren't known before the core has started. It waits for them. */
   lateEnv: Promise<Record<string, string>>;
   /** What the first core finds in the start state. */
   state?: StartState;
-  /** A core has come to the end of its start-up. */
+  /** Called when the core has started completely. */
   onStartDone?(): void;
 }
 
 export interface Core {
   /** The exit code of the last run. */
   ended: Promise<number>;
-  /** Once it has ended: the version with which it wishes to go on. */
+  /** Returns the version that the program wants to continue with, after it has ended. */
   switchTo(): string | undefined;
   /** Asks the program to quit in order; the second call ends it at once. */
   stop(): void;
@@ -54,7 +54,7 @@ export function runCore({ root, dataRoot, args, env, lateEnv, state = {}, onStar
       core.on("message", (message) => message === START_DONE && onStartDone?.());
       keepSocketOf(core);
       const told = core;
-      // It may have ended meanwhile, as a second start does, which is no failure.
+      // The core may have ended already, for example because the program was already running. That isn't an error.
       lateEnv.then((variables) => told.connected && told.send(variables, () => {})).catch(() => told.kill());
       const [code, signal] = await endOf(core);
       // A core that was killed could not end its MCP servers, which belong to its group.
@@ -91,7 +91,7 @@ export function runCore({ root, dataRoot, args, env, lateEnv, state = {}, onStar
 function startCore(root: string, args: string[], env: NodeJS.ProcessEnv): ChildProcess {
   return spawn(process.execPath, [...NODE_FLAGS, SMALL_YOUNG_HEAP, join(root, "src/main/index.ts"), ...args], {
     ...withPageSocket(env),
-    // A file named on the command line is meant from where the person typed it.
+    // Relative paths on the command line refer to the folder in which the person has typed the command.
     cwd: process.env.INIT_CWD ?? process.cwd(),
     // Ctrl+C must reach this script alone: browser and runs end in the core's order.
     detached: process.platform !== "win32",

@@ -3,7 +3,7 @@
 import type { ChildProcess, StdioOptions } from "node:child_process";
 import { PAGE_SOCKET } from "../../src/host/start-state.ts";
 
-/** Behind the three usual ones and the channel. */
+/** The first free number after standard input, output and error, and the channel to the parent process. */
 const DESCRIPTOR = 4;
 
 /** Held here as long as this process lives, which has only one program at a time. */

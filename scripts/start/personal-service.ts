@@ -72,7 +72,7 @@ function spawnService(entry: string, options: PersonalServiceOptions): ChildProc
     // Ctrl+C must not end it before the program.
     detached: process.platform !== "win32",
   });
-  // Writing to a service that has just ended is no error worth a crash.
+  // Writing to a service that has just ended must not crash this process.
   service.stdin!.on("error", () => {});
   service.stdout!.resume();
   service.stderr!.on("data", (piece) => process.stderr.write(piece));

@@ -18,13 +18,13 @@ export async function runProgram(options: ProgramOptions): Promise<{ exitCode: n
   const lateEnv = starting.then((service) =>
     service ? serviceEnvironment(process.env, service.origin, service.phoneOrigin) : {},
   );
-  // Told below; when the core can't start either, nobody else would look at it.
+  // The error is reported below. Without this line, it would crash the process if the core fails as well.
   lateEnv.catch(() => {});
   try {
     const core = runCore({ ...options, lateEnv });
     using _asked = onAskedToEnd(core.stop);
     const exitCode = await core.ended;
-    // Its failure has ended the program, and is what the person must learn.
+    // If the service has failed, the program has ended because of that, and the person must see this error.
     await starting;
     return { exitCode, switchTo: core.switchTo() };
   } finally {
@@ -35,7 +35,7 @@ export async function runProgram(options: ProgramOptions): Promise<{ exitCode: n
   }
 }
 
-/** By a signal, or by the start script of an older version, which closes its channel. */
+/** Calls `end` at a signal, or when the channel is closed, which the start scripts of older versions do. */
 export function onAskedToEnd(end: () => void): Disposable {
   const events = ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const;
   for (const event of events) process.on(event, end);

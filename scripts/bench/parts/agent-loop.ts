@@ -8,13 +8,16 @@ import type { ModelStep } from "../../../services/local/models/model-protocols.t
 import { type ModelServer, startModelServer } from "../../../services/local/models/model-server.ts";
 import { scriptedLimits } from "../../../services/local/test-control.ts";
 
-/** Milliseconds to the result, from the start and from the first model request. */
+/** Milliseconds until the result, counted from the start and from the first request to the model. */
 export interface Times {
   fromStart: number;
   fromRequest: number;
 }
 
-/** In a process of its own, in a folder made by `inFolder`. With a request of ours it declares the same tools and prompt. */
+/**
+ * Runs the library in a separate process and in a folder of `inFolder`. If a request of our program is given, the same
+ * tools and prompt are declared.
+ */
 export async function runBare(folder: string, calls: number, request?: unknown): Promise<Times> {
   const model = await startModelServer(manyCalls(calls));
   const requestFile = request ? join(folder, "request.json") : undefined;
@@ -43,7 +46,7 @@ export function manyCalls(calls: number, path = "note.txt"): ModelStep[] {
   return [...Array.from({ length: calls }, () => read), { text: "done" }];
 }
 
-/** With the note that the calls read in its folder "work". */
+/** Creates a temporary folder with the file that the tool calls read. */
 export async function inFolder<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
   const folder = mkdtempSync(join(tmpdir(), "agent-bench-"));
   mkdirSync(join(folder, "work"));

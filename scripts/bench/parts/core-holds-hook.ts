@@ -5,7 +5,7 @@ const WORTH_NOTING_MS = 10;
 
 const { VELMORA_BENCH_HOLDS: file } = process.env;
 if (file && process.argv[1]?.endsWith("main/index.ts")) {
-  // Not for what the core starts.
+  // Processes that the core starts must not load this file too.
   delete process.env.NODE_OPTIONS;
   delete process.env.VELMORA_BENCH_HOLDS;
   // Begins with the second round of the event loop. Until then the browser isn't there yet, and nobody can wait.

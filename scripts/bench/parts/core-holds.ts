@@ -16,9 +16,9 @@ interface Hold {
 }
 
 interface CoreWatch {
-  /** For the program that is to be watched. */
+  /** The environment variables for the program that will be measured. */
   env: NodeJS.ProcessEnv;
-  /** The longest hold. */
+  /** Returns the longest time that the main thread was blocked during the action. */
   during(action: () => Promise<unknown>): Promise<Hold>;
 }
 

@@ -1,14 +1,14 @@
 // What measurements return, and how several rounds become one figure.
 
-/** It is printed with its goal, and once more in the table at the end. */
+/** A result that has a goal. It is also printed in the table at the end. */
 export interface Figure {
   value: number;
   unit: "ms" | "times" | "%" | "pixels" | "files";
-  /** The highest value that is good. */
+  /** Values up to this one are good. */
   goal: number;
 }
 
-/** Each line has a name, and a figure or a text that is printed as it is. */
+/** Returns the printed lines: each has a name, and a figure or a text. */
 export type Measurement = () => Promise<Record<string, Figure | string>>;
 
 export function middle(values: readonly number[]): number {

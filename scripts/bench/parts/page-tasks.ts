@@ -14,13 +14,13 @@ interface TraceEvent {
   name: string;
   pid: number;
   tid: number;
-  /** Microseconds, by the clock and of work. */
+  /** Microseconds: `dur` is the elapsed time, `tdur` the processor time. */
   dur?: number;
   tdur?: number;
   args: { name?: string };
 }
 
-/** Of all pages, the one that has worked most counts. */
+/** Returns the tasks of the page that has worked most. */
 export async function recordTasks<Result>(browser: Browser, action: () => Promise<Result>) {
   const devTools = await browser.newBrowserCDPSession();
   const threads = new Map<string, PageTask[]>();
