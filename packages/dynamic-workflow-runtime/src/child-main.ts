@@ -23,7 +23,7 @@ export async function childMain(needs: ChildNeeds): Promise<void> {
     let rest = Buffer.from(`${line.replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029")}\n`);
     while (rest.length > 0) rest = rest.subarray(write(rest));
   };
-  // With a prototype, the global object's `constructor` would lead out of the context.
+  // The global object has no prototype, because its `constructor` would let the script out of its context.
   const globals = Object.assign(Object.create(null), { __argsJson: JSON.stringify(payload.args ?? {}), __send: send });
   const context = vm.createContext(globals, { name: "workflow-sandbox" });
   const compile = (source: string, filename: string) =>
@@ -40,7 +40,7 @@ export async function childMain(needs: ChildNeeds): Promise<void> {
     return;
   }
 
-  // A step may fail before the script has come to await it.
+  // A step may fail before the script awaits it. That isn't an error of this process.
   process.on("unhandledRejection", () => {});
   const goesOn = async () => {
     await new Promise((resolve) => setImmediate(resolve));

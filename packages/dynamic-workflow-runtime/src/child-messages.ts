@@ -54,7 +54,7 @@ export function createMessageHandler(
 
   function handle(message: WorkflowSandboxMessage): void {
     if (message.kind === "create-actor") {
-      // A name may come from `args`, whose values the type check knows nothing of.
+      // Checked here because a name may come from `args`, whose values aren't known when the script is compiled.
       const name = typeof message.name === "string" ? message.name : undefined;
       actorIds.set(message.localId, engine.createActor(message.siteId, name, message.persona));
     } else if (message.kind === "request") {
@@ -86,7 +86,7 @@ export function createMessageHandler(
   };
 }
 
-/** Of the codes that an error had in the script, those are kept that the run's card explains. */
+/** The error codes that the card of a run explains. Others aren't passed on. */
 const EXPLAINED_CODES: readonly WorkflowErrorCode[] = ["ResultNotSubmitted", "ChannelDeadlock", "ScriptStalled"];
 
 function scriptFailure(error: WireError | undefined): WorkflowError {

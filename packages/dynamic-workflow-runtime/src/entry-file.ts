@@ -66,7 +66,7 @@ if (Number.isFinite(heap) && heap > 0 && !process.execArgv.some((flag) => /^--ma
   try {
     setFlagsFromString("--max-old-space-size=" + Math.floor(heap));
   } catch {
-    // The default limit holds.
+    // The default limit is used.
   }
 }
 

@@ -13,7 +13,10 @@ afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 const ASK = 'const ask = (text) => __host.ask("ask", __host.createActor("actor"), text);';
 
-/** A subagent answers with its instructions, fails on "fail", and is silent on "never". Gives the result, or how the run has ended. */
+/**
+ * Runs a script whose subagents answer with their instructions. They fail for "fail", and never answer "never". Returns
+ * the result, or how the run has ended.
+ */
 async function run(
   lowered: string | undefined,
   options: Partial<RunScriptOptions> = {},
@@ -74,7 +77,7 @@ test.each<[string, unknown]>([
   expect(await run(lowered, { args: { text: "你好\u2028再见" } })).toEqual(expected);
 });
 
-test("no way leads out of the context, and a hole's eval still works", async () => {
+test("a script can't get out of its context, and the code of a hole is still evaluated in it", async () => {
   const lowered = `
     const outside = [globalThis, __host.log, await import("node:fs").catch((error) => error)];
     const dive = () => { try { dive(); } catch { try { __host.log("deep"); } catch (error) { outside.push(error); throw error; } } };
@@ -103,7 +106,7 @@ test.runIf(process.platform === "linux")("the sandbox has no environment, and it
   );
 });
 
-test("a script that logs without end can be stopped, and one that eats memory ends only its sandbox", async () => {
+test("a script that logs forever can be stopped, and one that uses too much memory only ends its sandbox", async () => {
   const controller = new AbortController();
   let timer: NodeJS.Timeout | undefined;
   const stopped = await run('for (;;) __host.log("more");', { signal: controller.signal }, (type) => {

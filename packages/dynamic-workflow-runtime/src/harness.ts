@@ -84,7 +84,7 @@ async function bridge(
     errorOutput += text;
     if (Buffer.byteLength(errorOutput) > STDERR_LIMIT) errorOutput = errorOutput.slice(-STDERR_LIMIT);
   });
-  // Its end tells why it can't be written to.
+  // Write errors are ignored, because the end of the process explains them.
   child.stdin.on("error", () => {});
   child.on("error", (error) => interrupt(engine, couldNotStart(error)));
   const closed = new Promise<string>((resolve) =>

@@ -14,7 +14,7 @@ export interface HostShim {
   host: Record<string, unknown>;
   start(script: (host: object) => Promise<unknown>): void;
   deliver(line: string): void;
-  /** The first end counts. */
+  /** Only the first call of these functions has an effect. */
   fail(error: unknown): void;
   isComplete(): boolean;
   hasPendingRequests(): boolean;
@@ -38,7 +38,7 @@ export function hostBootstrap(): HostShim {
     try {
       sendLine(line);
     } catch {
-      // What was thrown belongs to the process, and the script must not get hold of it.
+      // The thrown error is an object of the process, to which the script must not get access.
       throw new Error("workflow host error");
     }
   }

@@ -2,16 +2,16 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 
 const WALLS = [
-  // Some objects of the outer realm can't be kept from a script, such as the error of an `import()`. With these two they
-  // lead nowhere. Neither acts on the script's own context.
+  // A script can get hold of some objects outside of its context, such as the error of an `import()`. These two options
+  // make them useless for it, and don't affect the context itself.
   "--disallow-code-generation-from-strings",
   "--frozen-intrinsics",
-  // Only a second wall: it refuses files and programs, but not the network.
+  // An additional protection: Node.js refuses access to files and programs, but not to the network.
   "--permission",
   "--no-warnings",
 ];
 
-/** What the process needs beside the script's objects, with the stacks of its threads, and room for typed arrays. */
+/** Memory for everything but the script's objects: the process itself, the stacks of its threads, and typed arrays. */
 const MB_BESIDE_HEAP = 1024;
 
 export function startSandbox(entryPath: string, cwd: string, heapMb: number): ChildProcessWithoutNullStreams {
@@ -22,7 +22,7 @@ export function startSandbox(entryPath: string, cwd: string, heapMb: number): Ch
   const limit = `unset PWD; ulimit -d ${(heapMb + MB_BESIDE_HEAP) * 1024}; exec "$0" "$@"`;
   const [program, ...args] = process.platform === "linux" ? ["/bin/sh", "-c", limit, ...command] : command;
   const child = spawn(program!, args, { cwd, env, windowsHide: true });
-  // Windows ends the children of a process with it.
+  // On Windows, the system ends child processes together with their parent.
   if (!isWindows && child.pid !== undefined) endWithThisProcess(child);
   return child;
 }

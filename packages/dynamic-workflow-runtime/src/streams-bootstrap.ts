@@ -71,7 +71,7 @@ export function streamsBootstrap(shim: HostShim): () => void {
     };
   };
 
-  // Nothing but a response can wake a script.
+  // If no response is pending, nothing can wake the script any more.
   return () => {
     if (shim.isComplete() || shim.hasPendingRequests()) return;
     const blocked = channels.filter(({ waiting }) => waiting() > 0);

@@ -7,7 +7,7 @@ import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 const ANSWER = "（回答提问）";
 const APPROVED_PLAN = "（批准了计划";
 
-/** For a text of `describeDecision`. */
+/** Whether a text of `describeDecision` is an answer to a question. */
 export const isAnswer = (decision: string): boolean => decision.startsWith(ANSWER);
 export const isApprovedPlan = (decision: string): boolean => decision.startsWith(APPROVED_PLAN);
 
@@ -24,7 +24,7 @@ export function describeDecision(result: string, details: unknown): string | und
   const { answers, approved, input } = (details ?? {}) as { answers?: object; approved?: boolean; input?: Plan };
   if (answers) return `${ANSWER}${JSON.stringify(answers)}`;
   if (approved) return describePlan(input);
-  // Its last line told the agent what to do next.
+  // The last line is left out, because it only told the agent what to do next.
   return result.startsWith(HALTED.planSentBack) ? `（答复计划）${result.replace(/\n[^\n]*$/, "")}` : undefined;
 }
 

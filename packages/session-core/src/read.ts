@@ -3,7 +3,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedErrorAction } from "@velmora/shared/types/typed-error.ts";
 
-/** A line of the older form. Imports and chats that became sessions still write it. */
+/** A line in the older format. It is still written by imports, and for chats that became sessions. */
 export interface LegacyAgentMessage {
   id: string;
   role: "user" | "assistant" | "status" | (string & {});
@@ -56,7 +56,7 @@ export function normalizePersistedSDKMessage(line: unknown): SDKMessage {
   return isLegacyMessage(line) ? convertLegacyMessage(line) : (line as SDKMessage);
 }
 
-/** The message has no `uuid`, so nothing that looks for one finds it. */
+/** Converts a line of the older format. The message has no `uuid`, so it can't be found by one. */
 function convertLegacyMessage(line: LegacyAgentMessage): SDKMessage {
   const text = { type: "text" as const, text: line.content };
   const origin = { _legacy: true, _createdAt: line.createdAt };

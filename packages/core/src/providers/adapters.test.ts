@@ -107,7 +107,7 @@ describe("Anthropic messages", () => {
     expect(build(provider, "m", { apiKey }).headers).toEqual({ ...fixed, ...headers });
   });
 
-  test("thinking goes back in its order and unchanged", () => {
+  test("thoughts are sent back unchanged and in their order", () => {
     const turn = {
       role: "assistant" as const,
       content: "Text",
@@ -134,7 +134,7 @@ describe("Anthropic messages", () => {
   });
 });
 
-test("images stand where each protocol wants them", () => {
+test("images are put where each protocol expects them", () => {
   const images = { attachments: ["AA"], history: [{ role: "user" as const, content: "", attachments: ["BB"] }] };
   const anthropic = (data: string) => ({ type: "image", source: { type: "base64", media_type: "image/png", data } });
   expect(build("anthropic", "m", images).body.messages).toEqual([
@@ -152,7 +152,7 @@ test("images stand where each protocol wants them", () => {
   ]);
 });
 
-test("pieces of parallel calls find their own call in chat completions", () => {
+test("the pieces of parallel tool calls are each added to the right call in chat completions", () => {
   const piece = (...calls: object[]) => ({ choices: [{ delta: { tool_calls: calls } }] });
   const events = read(
     "openai",
@@ -170,7 +170,7 @@ test("pieces of parallel calls find their own call in chat completions", () => {
 });
 
 describe("OpenAI responses", () => {
-  test("a call without its thoughts goes back without the id that leads to them", () => {
+  test("a tool call whose thoughts are missing is sent back without the id that refers to them", () => {
     const item = { type: "function_call", call_id: "c1", id: "i1", name: "f" };
     const [started] = read("openai-responses", { type: "response.output_item.added", output_index: 2, item });
     expect(started).toMatchObject({ toolCallId: "c1|i1", metadata: { itemId: "i1", outputIndex: 2 } });
@@ -196,7 +196,7 @@ describe("OpenAI responses", () => {
     [{ type: "response.failed", response: { incomplete_details: { reason: "r" } } }, "r"],
     [{ type: "response.failed" }, "OpenAI Responses 请求失败"],
     [{ type: "error" }, "OpenAI Responses 流式错误"],
-  ])("%o is a failure", (payload, error) => {
+  ])("%o is reported as a failure", (payload, error) => {
     expect(read("openai-responses", payload)).toEqual([
       { type: "error", error },
       { type: "done", stopReason: "error" },
@@ -208,12 +208,12 @@ test.each<[string, object]>([
   ["anthropic", { type: "message_delta", delta: { stop_reason: "refusal" } }],
   ["openai", { choices: [{ delta: {}, finish_reason: "content_filter" }] }],
   ["openai-responses", { type: "response.incomplete", response: { incomplete_details: { reason: "content_filter" } } }],
-])("%s: an answer that a review has ended is no empty one", (provider, payload) => {
+])("%s: an answer that the provider's review has ended is shown as refused, not as empty", (provider, payload) => {
   const [{ error = "" } = {}] = read(provider, payload) as { error?: string }[];
   expect(mapSDKErrorToTypedError("unknown_error", error).code).toBe("upstream_content_rejected");
 });
 
-test("a provider's error is told by its message, else by its type or code", () => {
+test("a provider's error is shown by its message, or else by its type or code", () => {
   const errors = [
     read("anthropic", { type: "error", error: { type: "overloaded_error" } }),
     read("openai", { error: { message: "", code: 429 } }),

@@ -92,7 +92,9 @@ export class AnswerCollector {
     return block;
   }
 
-  /** Some providers report the start of a call twice; it keeps its place and what was gathered. */
+  /**
+   * Some providers report the start of a call twice. The call then keeps its place, and the arguments received so far.
+   */
   #startCall({ toolCallId, toolName, metadata }: ProviderStreamEvent & { type: "tool_call_start" }): void {
     const known = this.#calls.get(toolCallId);
     this.#calls.set(toolCallId, {
@@ -118,7 +120,7 @@ function indexKey(metadata: ToolCallMetadata | undefined): string {
 }
 
 /**
- * Arguments that can't be parsed become an empty record: the tool then says which are missing, and the model can try
- * again.
+ * If the arguments can't be parsed, the tool is called with none. It then reports which are missing, and the model can
+ * try again.
  */
 const parseArguments = (text: string) => parseJsonRecord(text) ?? {};

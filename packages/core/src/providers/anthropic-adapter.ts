@@ -17,7 +17,9 @@ import { describeFailure, type ProviderFailure, parsePayload } from "./stream-pa
 import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "./user-agent.ts";
 
 const PROTOCOL_VERSION = "2023-06-01";
-/** In tokens, thoughts included. The provider subtracts this limit from the room that is left for the conversation. */
+/**
+ * The limit for an answer with its thoughts, in tokens. The provider subtracts it from the space for the conversation.
+ */
 const LONGEST_ANSWER = 32_000;
 
 type ContentBlock = Record<string, unknown> & { type: string };
@@ -73,7 +75,10 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 }
 
-/** A model that gets a budget goes on thinking after a tool only when it has thought before the call. */
+/**
+ * Whether the model may continue to think after a tool call. With a fixed budget it only can if it has thought before
+ * the call.
+ */
 function goOnThinking(
   thinking: Thinking | undefined,
   { manner, continuationMessages = [] }: Pick<StreamRequestInput, "manner" | "continuationMessages">,
@@ -123,7 +128,9 @@ function withImages(text: string, images: ImageAttachmentData[]): Message["conte
   return text ? [...blocks, { type: "text", text }] : blocks;
 }
 
-/** Thinking goes back with its signatures and in its old order, or the provider refuses it. */
+/**
+ * Thoughts must be sent back with their signatures and in their original order, or the provider refuses the request.
+ */
 function toContinuation(turn: ContinuationMessage): Message {
   if (turn.role === "tool") {
     const content = turn.results.map(({ toolCallId, content, isError = false }) => ({

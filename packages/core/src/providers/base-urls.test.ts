@@ -63,7 +63,7 @@ test.each<[Rule, string, string, string | boolean]>([
   expect(rule(url, argument)).toBe(expected);
 });
 
-test("a Xiaomi address that is none is refused", () => {
+test("a Xiaomi address that can't be parsed is refused", () => {
   expect(() => resolveAnthropicMessagesUrl("a.test", "xiaomi")).toThrow();
 });
 

@@ -4,7 +4,7 @@
 
 const VERSION_AT_END = /\/v\d+$/;
 
-/** Providers whose Anthropic address always carries a version, whatever its path. */
+/** Providers whose Anthropic address always contains a version, even if it has a path of its own. */
 const VERSIONED_ANTHROPIC_PROVIDERS = [
   "minimax",
   "xiaomi",
@@ -24,7 +24,7 @@ export function normalizeBaseUrl(url: string): string {
   return trimSlashes(url.trim());
 }
 
-/** Like `normalizeBaseUrl`, but for the path alone: query and fragment stay. */
+/** Like `normalizeBaseUrl`, but keeps the query and the fragment. */
 export function trimTrailingUrlPathSlash(url: string): string {
   const trimmed = url.trim();
   const path = plainPath(trimmed);
@@ -35,7 +35,7 @@ export function hasPathSuffix(url: string, suffix: string): boolean {
   return trimSlashes(parse(url)?.pathname ?? plainPath(url.trim())).endsWith(suffix);
 }
 
-/** Cuts the endpoint off, query and fragment with it. An address that doesn't end in it is only normalised. */
+/** Removes the endpoint with its query and fragment. An address that doesn't end in the endpoint is only normalised. */
 export function removePathSuffixForSdkBaseUrl(url: string, suffix: string): string {
   if (!hasPathSuffix(url, suffix)) return normalizeBaseUrl(url);
   const parsed = parse(url);

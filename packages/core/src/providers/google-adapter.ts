@@ -18,7 +18,7 @@ export interface GoogleContent {
 
 interface GooglePart {
   text?: string;
-  /** The text is a thought. */
+  /** True if the text is a thought, and not part of the answer. */
   thought?: boolean;
   inlineData?: { mimeType: string; data: string };
   functionCall?: { id?: string; name: string; args?: Record<string, unknown> };
@@ -56,7 +56,7 @@ export class GoogleAdapter implements ProviderAdapter {
     const root = /\/v\d+(?:beta)?$/.test(base) ? base : `${base}/v1beta`;
     return {
       url: `${root}/models/${encodeURIComponent(input.modelId)}:streamGenerateContent?alt=sse`,
-      // The key goes into a header, since addresses are logged.
+      // The key is sent in a header, because addresses are logged.
       headers: { "x-goog-api-key": input.apiKey, "content-type": "application/json" },
       body,
     };
@@ -97,7 +97,10 @@ function withImages(text: string, images: ImageAttachmentData[]): GooglePart[] {
   return text || parts.length === 0 ? [...parts, { text }] : parts;
 }
 
-/** A result names its function, not its call; calls are therefore named "function#number" while they are under way. */
+/**
+ * In this protocol, a result names its function and not its call. So calls are named "function#number" until they are
+ * sent back.
+ */
 function toContinuation(turn: ContinuationMessage): GoogleContent {
   if (turn.role === "tool") {
     const parts = turn.results.map(({ toolCallId, content, isError }) => ({

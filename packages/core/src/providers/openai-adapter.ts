@@ -62,7 +62,7 @@ export class OpenAIAdapter implements ProviderAdapter {
 }
 
 const STOP_REASONS: Record<string, string> = { tool_calls: "tool_use", length: "max_tokens" };
-/** The reasons with which the provider says that its own review has ended the answer. */
+/** The end reasons that mean that the provider's own review has ended the answer. */
 const REVIEWS = ["content_filter", "sensitive"];
 
 const isMistral = ({ api }: ModelManner) => api === "mistral-conversations";
@@ -105,8 +105,8 @@ function withImages(text: string, images: ImageAttachmentData[]): string | objec
 }
 
 /**
- * The thoughts of an earlier answer. Some providers want the field in every answer, but no model accepts another one's
- * thoughts.
+ * Returns the thoughts of an earlier answer, to be sent back. Some providers want the field in every answer, but no
+ * model accepts the thoughts of another one.
  */
 function earlierThoughts(
   { reasoning, model }: ProviderHistoryMessage,
@@ -116,7 +116,7 @@ function earlierThoughts(
   return { reasoning_content: (model === modelId && reasoning) || "" };
 }
 
-/** These refuse a call that comes back without the field, also when there was no thought. */
+/** These providers refuse a tool call that is sent back without this field, even if there was no thought. */
 const FORMATS_WITH_THOUGHTS: unknown[] = ["deepseek", "zai"];
 
 function toContinuation(turn: ContinuationMessage, manner: ModelManner): object[] {
@@ -156,7 +156,7 @@ interface Delta {
   tool_calls?: ToolCallPiece[] | null;
 }
 
-/** Mistral's models think in the content itself. */
+/** Mistral's models write their thoughts into the content. */
 interface ContentPart {
   type?: string;
   text?: string;

@@ -13,7 +13,7 @@ import { resolveOpenAIResponsesUrl } from "./base-urls.ts";
 import { openAIHeaders, toDataUrl } from "./openai-adapter.ts";
 import { parsePayload } from "./stream-payload.ts";
 
-/** The provider takes no lower limit. */
+/** The provider refuses lower limits. */
 const SHORTEST_ANSWER = 16;
 
 export class OpenAIResponsesAdapter implements ProviderAdapter {
@@ -80,7 +80,7 @@ function toContinuation(turn: ContinuationMessage): object[] {
   const items = turn.items as FunctionItem[];
   const thoughts = items.filter(({ type }) => type === "reasoning");
   if (thoughts.length > 0 && thoughts.every((thought) => thought.encrypted_content)) return items;
-  // An id would name what the provider doesn't keep, or a thought that is missing.
+  // Sent without ids, because the provider doesn't store these items, or the thoughts that belong to them are missing.
   const calls = turn.toolCalls.map(({ id, name, arguments: input }) => ({
     type: "function_call",
     call_id: splitResponsesToolCallId(id).callId,

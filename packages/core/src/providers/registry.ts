@@ -28,7 +28,7 @@ export const adapterRegistry: ReadonlyMap<string, ProviderAdapter> = new Map<str
   ["openai", new OpenAIAdapter("openai")],
   ["opencode-go-openai", new OpenAIAdapter("opencode-go-openai")],
   ["custom", new OpenAIAdapter("custom")],
-  // These are reported as "openai".
+  // These providers appear as "openai" in errors and logs.
   ["zhipu", new OpenAIAdapter()],
   ["doubao", new OpenAIAdapter()],
   ["doubao-api", new OpenAIAdapter()],

@@ -43,7 +43,7 @@ function ask(provider: string, path: string, changes: Partial<StreamRequestInput
 }
 
 describe.each(PROTOCOLS)("%s", (provider, path) => {
-  test("a streamed answer with tools arrives piece by piece, and its tool round goes back", async () => {
+  test("an answer with tool calls arrives piece by piece, and can be sent back with the results", async () => {
     const tools = [
       { id: "a", name: "first", args: { text: "é\n长" } },
       { id: "b", name: "second", args: {} },
@@ -69,7 +69,7 @@ describe.each(PROTOCOLS)("%s", (provider, path) => {
     for (const text of ["Let me see 长", "result of first", "result of second"]) expect(sent).toContain(text);
   });
 
-  test("a failure in mid-stream is told in the provider's words, and never repeated", async () => {
+  test("a failure in the middle of an answer is reported in the provider's words, and the request isn't repeated", async () => {
     server.push({ text: "Let me", error: { type: "overloaded_error", message: "We are overloaded" } });
     await expect(ask(provider, path)).rejects.toThrow(new ProviderStreamError("We are overloaded"));
     expect(server.requests).toHaveLength(1);
@@ -109,7 +109,7 @@ test("a stop ends the request, the reading and the waits", async () => {
   await expect(sleepWithAbort(60_000, controller.signal)).rejects.toThrow("Aborted");
 });
 
-test("lines are read as they are written", async () => {
+test("each line is handled as soon as it is complete", async () => {
   const lines = [
     ": comment",
     "event: x",
@@ -129,7 +129,7 @@ test("lines are read as they are written", async () => {
   ]);
 });
 
-test("the waits grow, with some play, up to their limit", () => {
+test("the waits before retries get longer up to a limit, and vary a little", () => {
   expect([1, 2, 3, 4, 5].map((attempt) => getSSERetryDelayMs(attempt, 0, () => 0.5))).toEqual([
     1000, 2000, 4000, 8000, 8000,
   ]);

@@ -20,7 +20,7 @@ export interface StreamSSEOptions {
   signal?: AbortSignal;
   /** Without it, the global fetch at the time of the call is used. */
   fetchFn?: typeof fetch;
-  /** The longest wait for the head of the answer. */
+  /** The longest wait until the answer begins. */
   timeoutMs?: number;
   /** Called when the provider is busy and the request is to be repeated later. */
   onBusy?(refusal: ModelRefusal, delayMs: number): void;
@@ -146,7 +146,7 @@ export function isRetriableError(error: unknown): boolean {
   return (error as Error | undefined)?.name !== "AbortError";
 }
 
-/** 0 when the time for retries is used up. */
+/** Returns how long to wait before the next attempt, or 0 if there must be none. */
 export function getSSERetryDelayMs(attempt: number, waited: number, random = Math.random): number {
   const left = MAX_TOTAL_DELAY_MS - waited;
   if (left <= 0) return 0;

@@ -35,15 +35,16 @@ test.each([
   expect(server.requests[0]!.refusal).toBeUndefined();
 });
 
-test("without an answer there is no title, and no key in the log", async () => {
+test("without an answer there is no title, and the log doesn't contain the key", async () => {
   server.push({ status: 401, body: "bad key vlm_1234567890" }, { cut: true }, { hang: true });
-  // The one with a limit comes last: on a busy machine it ends before the server has used up its answer.
+  // The request with a time limit comes last, because on a busy computer it may end before the server has used its
+  // answer.
   expect([await ask("openai"), await ask("openai"), await ask("openai", 50)]).toEqual([null, null, null]);
   const lines = vi.mocked(console.warn).mock.calls;
   expect(JSON.stringify(lines)).toContain("bad key [REDACTED]");
 });
 
-test("a provider that takes no requests now is not asked for a title again", async () => {
+test("if a provider is busy, no further title is requested", async () => {
   const refusal = { cause: "busy" };
   server.push({ status: 429, body: { error: { message: "请求太多", refusal } } });
   await expect(ask("openai")).rejects.toThrow("请求太多");

@@ -9,7 +9,7 @@ import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts"
 import { HTTPError, refusalIn, runStreamAttempt } from "./stream-reader.ts";
 
 const TITLE_TIMEOUT_MS = 60_000;
-/** Some models always think first, and their thoughts count. */
+/** High enough for models that always think first, because their thoughts count as well. */
 const TITLE_MAX_TOKENS = 4096;
 
 /** The model to ask, and the whole prompt: instruction and user message. */
@@ -29,7 +29,7 @@ export function buildTitleRequest(adapter: ProviderAdapter, { prompt, ...target 
 }
 
 /**
- * Null when there is no title. Fails if the provider takes no requests now: another try would only be in the way of the
+ * Returns null if there is no title. Throws if the provider is busy, because another attempt would only delay the
  * conversation.
  */
 export async function fetchTitle(
@@ -51,7 +51,10 @@ export async function fetchTitle(
   }
 }
 
-/** The text, or else the last line of what the model thought. An answer that its limit cut off is no title. */
+/**
+ * Returns the answer's text, or else the last line of the thoughts. An answer that has reached its limit gives no
+ * title.
+ */
 export function parseTitleResponse({ content, reasoning, stopReason }: ProviderStreamResult): string | null {
   if (stopReason === "max_tokens") return null;
   const { thinking, text } = readThoughts(content);

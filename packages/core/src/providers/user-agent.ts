@@ -1,9 +1,6 @@
 // How requests to providers name this program.
 
-/**
- * Set by the core at start, since those who send requests don't know the installation. An agent process learns it from
- * the core.
- */
+/** Set by the core when it starts. Agent processes get it from the core. */
 let storedVersion = "0.0.0";
 
 export const getVelmoraVersion = () => storedVersion;
@@ -24,7 +21,7 @@ const PROVIDERS_WITH_OWN_USER_AGENT = [
   "qwen-token-plan",
 ];
 
-/** These providers serve known programs only. */
+/** These providers only answer requests of programs that they know. */
 export function requiresVelmoraUserAgent(provider: string): boolean {
   return PROVIDERS_WITH_OWN_USER_AGENT.includes(provider);
 }

@@ -108,7 +108,7 @@ test.each([
   expect(showEdges(preview.dependencies)).toBe(dependencies);
 });
 
-test("a site has a phase of its own only when it runs in no other", () => {
+test("a step is only assigned to a phase if it runs in no other", () => {
   const { sitePhases, phases } = compile(`
     const help = () => a.ask<R>(""), early = () => b.ask<R>("");
     early(); phase(" 一 "); early(); help(); agent().ask<R>(""); phase("二"); help(); phase("三");`);
@@ -154,7 +154,7 @@ test.each([
   expect(compileWorkflowSource(script).preview).toEqual({ phases: [], actors: [], steps: [], dependencies: [] });
 });
 
-test("helpers that call helpers twice are given up on before they have taken all memory", () => {
+test("compiling ends with an error before functions that call each other many times use up the memory", () => {
   const helpers = Array.from({ length: 40 }, (_, n) => `function f${n + 1}() { f${n}(); f${n}(); }`);
   expect(() => compile(`function f0() {} ${helpers.join("\n")} f40();`)).toThrow("工作流预检超时，请简化脚本后重试。");
 });

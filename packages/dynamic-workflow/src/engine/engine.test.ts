@@ -6,14 +6,14 @@ import { InMemoryJournalStore } from "./memory-journal.ts";
 import { recoverSettleOrder } from "./replay.ts";
 import { openEngine, ref, settle } from "./test-driver.ts";
 
-test("the hashes that journals hold", () => {
+test("the hashes in stored journals stay valid", () => {
   expect(canonicalJson({ b: 1, a: [true, undefined], c: undefined, 10: 0, 2: 0 })).toBe(
     '{"10":0,"2":0,"a":[true,null],"b":1}',
   );
   expect([fnv1a("abc"), inputHash("abc"), fnv1a("中")]).toEqual(["1a47e90b", "b6413aeb", "e60c2c52"]);
 });
 
-test("the journal shares no object, keeps a record's place, and bounds its lists", () => {
+test("the journal copies its records, keeps their order when one is replaced, and limits the length of its lists", () => {
   const journal = new InMemoryJournalStore();
   expect(() => journal.updateRunUsage("r", 1)).toThrow("journal: unknown run r");
   journal.createRun({ runId: "r", caps: { maxConcurrency: 1 }, spentTokens: 0, status: "running" });
@@ -54,7 +54,7 @@ test("actors work on one ask at a time, under a cap that can change, and events 
   expect(queued).toEqual(["读", "读", "读", "固定"]);
 });
 
-test("a step gets three repairs and one nudge; a text step ends with its turn", async () => {
+test("a step may correct its result three times and is reminded once; a step that returns text ends with the agent's turn", async () => {
   const { engine, calls, ask } = openEngine();
   const asks = ["ask", "ask", "text"].map((site) => ask(engine.createActor("actor"), "go", site));
   await settle();
@@ -79,7 +79,7 @@ test("a session that can't be made fails each ask of its actor, and is tried onc
   expect([createActorSession.mock.calls.length, engine.status()]).toEqual([1, "running"]);
 });
 
-test("the first settlement wins, and decides what later calls get", async () => {
+test("a run ends only once, and later calls get an error that says how", async () => {
   const stopped = openEngine({ inheritedTokens: 2.9, launch: { inputId: "i" } });
   const actor = stopped.engine.createActor("actor");
   const inFlight = stopped.ask(actor);

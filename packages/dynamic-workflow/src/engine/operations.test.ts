@@ -39,7 +39,7 @@ test.each<[string, (engine: WorkflowEngine) => void]>([
   ["ArtifactKindMismatch", (engine) => engine.declareArtifact("artifact", "table", ["a", { columns: [FIELD] }])],
   ["ArtifactPrimaryConflict", (engine) => declare(engine, "b", { ...METRICS, primary: true })],
   ["ArtifactCapExceeded", (engine) => Array.from({ length: 32 }, (_, index) => declare(engine, `id${index}`))],
-])("what the script doesn't wait for fails the run with %s", (code, offend) => {
+])("an invalid report or declaration fails the run with %s, because the script doesn't wait for it", (code, offend) => {
   const { engine, failure } = openEngine();
   declare(engine, "a", { ...METRICS, primary: true });
   declare(engine, "a", { primary: true, ...METRICS });
@@ -86,7 +86,7 @@ test("a resumed run reports, publishes and reads nothing twice, and meets the sa
   await expect(engine.publishArtifact("artifact", "markdown", ["a", "#"])).rejects.toThrow("no artifact store");
 });
 
-test("earlier world reads serve in turn, until a command runs", async () => {
+test("files that an earlier run has read aren't read again until a command runs", async () => {
   const world = new Map([[inputHash({ op: "read", args: ["a"] }), [{ result: 1 }, { result: 2 }, { result: 3 }]]]);
   const { engine } = openEngine(
     { importedCache: { actors: new Map(), world } },
@@ -101,7 +101,7 @@ test("earlier world reads serve in turn, until a command runs", async () => {
   ]);
 });
 
-test("one fill lets every branch at a hole go on, and the end of the run those at another", async () => {
+test("filling a hole continues all branches that wait for it, and the end of the run ends those at other holes", async () => {
   const { engine, journal, events } = openEngine({ askSpecs: new Map() });
   const script = { text: "filled", hash: "h2" };
   const fill = { siteId: "hole", code: "c", askSpecs: ASK_SPECS, sitePhases: new Map(), script, phaseNames: [] };

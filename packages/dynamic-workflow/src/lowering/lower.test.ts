@@ -98,7 +98,7 @@ test("comments and Chinese texts stay readable", () => {
   expect(lower('// 先读\nphase("阅读");\n/* 再写 */\nlog("完成");').code).toMatch(/先读.*阅读.*再写.*完成/s);
 });
 
-test("misuse and bad holes are reported together, and the other rules not at all", () => {
+test("only misuse of the API and invalid holes are reported, both at once", () => {
   const { diagnostics } = lowerWorkflowScript('await hole("x"); const make = agent; agent("a"); agent("a");');
   expect(diagnostics.map(({ code }) => code)).toEqual([9001, 9012]);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { projectLifecycleCapabilities } from "./project-lifecycle.ts";
 
-test("work goes on only in an active project, and no other text is a status", () => {
+test("agents can only work in an active project, and unknown texts aren't accepted as a status", () => {
   const statuses = ["DRAFT", "PENDING_APPROVAL", "ACTIVE", "PAUSED", "COMPLETED", "ARCHIVED"];
   const open = statuses.filter((status) => projectLifecycleCapabilities(status)?.canMutateProjectWork);
   expect(open).toEqual(["ACTIVE"]);

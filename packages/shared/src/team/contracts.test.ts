@@ -12,7 +12,7 @@ const ID = "3f0c2b1e-5a4d-4c8e-9b7a-1d2e3f4a5b6c";
 const contracts: [string, { argument?: z.ZodType; result: z.ZodType }][] = Object.entries(TEAM_CONTRACTS);
 const channelsOf = (groups: object) => Object.values(groups).flatMap((group) => Object.values<string>(group));
 
-test("every channel has one member of the bridge, which knows whether it carries a value", () => {
+test("each channel has exactly one function of the bridge, which sends an argument only if the channel has one", () => {
   const requests = [...channelsOf(TEAM_REQUESTS), VELMORA_WORKSPACE_SYNC_SUBSCRIBE_CHANNEL];
   expect(requests.toSorted()).toEqual(Object.keys(TEAM_CONTRACTS).toSorted());
   expect(channelsOf(TEAM_SUBSCRIPTIONS).toSorted()).toEqual(Object.keys(TEAM_EVENTS).toSorted());
@@ -23,7 +23,7 @@ test("every channel has one member of the bridge, which knows whether it carries
   }
 });
 
-test("no text is bounded in code points, and only two replies of the team's cloud take unknown fields", () => {
+test("texts are limited in UTF-16 units, not in code points, and only two replies of the team's cloud may have unknown fields", () => {
   const faults = new Set<string>();
   for (const [channel, { argument, result }] of contracts) {
     z.toJSONSchema(z.tuple([argument ?? z.null(), result]), {

@@ -160,7 +160,7 @@ const OPEN = [
 test("each record fills in its defaults, trims the right texts, and refuses or drops an unknown field", () => {
   const names = RECORDS.map(({ name }) => name);
   expect(names).toEqual(expect.arrayContaining([...Object.keys({ ...DEFAULTS, ...TRIMMED }), ...OPEN]));
-  // Records inside a record have their own turn.
+  // Records inside of other records are tested separately.
   const flat = (fields: Fields, sample: Fields) =>
     Object.entries(fields).filter(([field]) => typeof sample[field] !== "object");
   for (const { name, rule } of RECORDS) {

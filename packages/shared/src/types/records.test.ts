@@ -17,11 +17,11 @@ test.each<[string, z.ZodType, unknown]>([
   ["一位专员最多配 30 个 MCP", mcpServersSchema, serversNamed(...numbered(31))],
   ["请填写技能名称", createLibrarySkillInputSchema, { name: " ", description: "", instructions: "" }],
   ["请填写用途说明", createLibrarySkillInputSchema, { name: "周报", description: " ", instructions: "" }],
-])("people read %s", (text, schema, value) => {
+])("an invalid value is reported to the person as: %s", (text, schema, value) => {
   expect(() => parseWithSchema(schema, value)).toThrow(text);
 });
 
-test("requests name skills one by one and bring nothing unknown, while stored specialists may have all skills", () => {
+test("requests must list single skills and can't contain unknown fields, but stored specialists may have all skills", () => {
   const persona = { name: "写手", avatar: "📝", description: "", instructions: "", skills: "all" };
   const stored = { ...persona, id: "velmora", source: { type: "builtin" }, createdAt: 0, updatedAt: 0, later: 1 };
 

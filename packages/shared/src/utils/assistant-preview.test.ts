@@ -66,7 +66,7 @@ test.each<[string, ContentBlock[], AssistantDelta[], ContentBlock[]]>([
   expect(message).toEqual(copy);
 });
 
-test("pieces without an index begin blocks of their own; without pieces the message itself comes back", () => {
+test("pieces without an index start new blocks; without any pieces, the same message is returned", () => {
   const loose = { type: "text_delta", delta: "a" } as AssistantDelta;
   expect(applyAssistantDeltasToPreview(preview(), [loose, loose]).message.content).toEqual([text("a"), text("a")]);
   const message = preview();

@@ -73,7 +73,7 @@ test.each([
   "git diff $NONE--output=f",
   'git diff "--out$1put=f"',
   "git diff {--output=f,HEAD}",
-])("%j asks first", (command) => {
+])("%j needs an approval", (command) => {
   expect(isSafeBashCommand(command)).toBe(false);
 });
 

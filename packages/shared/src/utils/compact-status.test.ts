@@ -11,7 +11,7 @@ test.each<[Omit<SDKSystemMessage, "type">, CompactStatus | undefined, boolean]>(
   [{ subtype: "status", compact_error: "  " }, undefined, false],
   [{ subtype: "init", compact_result: "success" }, undefined, false],
   [{ subtype: "permission_denied" }, undefined, true],
-])("%j has the status %s, kept: %s", (fields, status, kept) => {
+])("%j has the status %s, and is stored in the transcript: %s", (fields, status, kept) => {
   const message = { type: "system", ...fields } as SDKSystemMessage;
   expect([getSDKCompactStatus(message), isPersistableSDKSystemMessage(message)]).toEqual([status, kept]);
 });

@@ -25,7 +25,7 @@ test.each([
   expect(spans(text, ...terms)).toEqual(expected);
 });
 
-test("every place of a match is told, names before their values, and all are counted", () => {
+test("reports the places of the first matches, names before their values, and counts all of them", () => {
   expect(scan({ list: ["ok", { bad: "so bad" }] }, "bad")).toEqual({
     version: 3,
     total: 2,
@@ -38,7 +38,7 @@ test("every place of a match is told, names before their values, and all are cou
   expect([many.hits.length, many.total]).toEqual([20, 30]);
 });
 
-test("signatures and image data are passed over at their own place only", () => {
+test("signatures and image data aren't searched, but only where they are expected", () => {
   const block = (value: unknown) => ({ messages: [{ content: [value] }] });
   const image = (media_type: string) => block({ type: "image", source: { type: "base64", media_type, data: "bad" } });
   const payloads: [unknown, number][] = [

@@ -33,7 +33,7 @@ test.each([
   for (const secret of [RANDOM, HEX]) expect(redacted).not.toContain(secret);
 });
 
-test("what explains a failure stays", () => {
+test("texts that explain a failure aren't removed", () => {
   const text = `session: 0b9f6c1e-7a52-4c1d-9d0e-3f4a5b6c7d8e, request req_011CSHoEeqs5C35K2UUqR7Fy, commit ${HEX}
 error code: 401, max_tokens: 4096, primary key: id, Key createVelmoraBashToolOptions2 is missing, key 20261228001, model claude-3-5-sonnet-20241022. Basic authentication failed
 at createVelmoraBashToolOptions2 (/home/lin/accounts/${HEX}/a.ts:1:2) PWD=/home/lin Cookie: 黄油 100 克
@@ -43,7 +43,7 @@ docker run --name mysql -p 3306:3306 mysql:8; docker run --name mongo -p 127.0.0
   expect(redactKeys("password: a, sk-0123456789 end")).toBe("password: a, [REDACTED] end");
 });
 
-test("plain words are told from secrets, and names of secrets from names of other things", () => {
+test("distinguishes plain words from secrets, and names of secrets from other names", () => {
   const plain = [
     "@modelcontextprotocol/server-filesystem@2025.8.21",
     "ghcr.io/keycloak/keycloak:26",
@@ -59,7 +59,7 @@ test("plain words are told from secrets, and names of secrets from names of othe
   );
 });
 
-test("a text of a million characters without a break takes no minutes", () => {
+test("a text of a million characters without a space is checked quickly", () => {
   const pieces = ["passwordtoken='authorization\"?api_key", "http://x/hook", "eyJ", "key=", "token ", "A1b"];
   const start = performance.now();
   for (const piece of pieces) redactSecrets(piece.repeat(1_000_000 / piece.length));

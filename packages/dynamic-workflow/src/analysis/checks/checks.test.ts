@@ -113,7 +113,7 @@ test.each<[string, ...string[]]>([
   expect(analyzeWorkflowScript(SETUP + marked.replaceAll("»", "")).diagnostics).toEqual(expected);
 });
 
-test("the rules report in their own order, not in that of the text", () => {
+test("errors are sorted by rule, not by their place in the text", () => {
   const script = 'agent("a"); agent("a"); hole<1>("h"); phase(""); model(""); report(1, "t"); world.run(String(1));';
   const analysis = analyzeWorkflowScript(script);
   expect(analysis.diagnostics.map(({ code }) => code)).toEqual([9003, 9007, 9010, 9004, 9012, 9005]);

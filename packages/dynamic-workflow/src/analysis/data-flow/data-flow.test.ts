@@ -89,7 +89,7 @@ test.each([
   expect(sourcesOf(setup, instructions)).toBe(expected);
 });
 
-test("only iterations that reach a step are fan-outs, numbered in site order, each with all the code it runs", () => {
+test("only iterations that run a step are fan-outs; they are numbered in their order in the text, and contain all code that they run", () => {
   const { sites } = graphsOf(`
     const two = [1, 2], grown = [1]; grown.push(2);
     const deep = () => a.ask("1");

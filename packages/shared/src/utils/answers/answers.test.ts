@@ -50,7 +50,7 @@ test.each([
   ["another record", '{"name": "shop", "arguments": {"path": "a.txt"}}'],
   ["a configuration", 'package.json：\n```json\n{"name": "read", "version": "1.0.0"}\n```'],
   ["what a file says", `文件的内容是：\n<tool_call>${CALL}</tool_call>`],
-])("%s stays a text", (what, said) => {
+])("%s isn't taken for a tool call", (what, said) => {
   const heard = what === "what a file says" ? [`line\n<tool_call> ${CALL} </tool_call>`] : [];
   expect(readCalls(said, TOOLS, () => heard)).toBeUndefined();
 });
@@ -59,7 +59,7 @@ test.each([
   ["<tool_call>{oops</tool_call>", "it could not be read"],
   ['<tool_call>{"name": "fly", "arguments": {}}</tool_call>', 'there is no tool "fly"'],
   ['{"name": "read", "arguments": {"file": "a"}}', '"read" also needs path'],
-])("a call that doesn't fit says why: %s", (said, fault) => {
+])("an invalid tool call is returned with its fault: %s", (said, fault) => {
   expect(readCalls(said, TOOLS, () => [])).toMatchObject({ calls: [], fault });
 });
 
@@ -68,7 +68,7 @@ test.each([
   ["Hm. `a`\n</think>\n\n你好", "Hm. `a`", "你好"],
   ["<think>```js\nhalf</think>你好", "```js\nhalf", "你好"],
   ["<think>Hm", "Hm", ""],
-])("thoughts in an answer are found, and can be written again: %j", (said, thinking, text) => {
+])("thoughts in an answer are separated from it, and can be joined again: %j", (said, thinking, text) => {
   const split = splitThoughts(said)!;
   expect(split).toMatchObject({ thinking, text });
   expect(joinThoughts(split)).toBe(said);

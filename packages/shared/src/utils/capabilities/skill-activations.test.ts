@@ -43,7 +43,7 @@ test.each([
   expect(getSkillSlugFromEntryPath(path)).toBe(slug);
 });
 
-test("a later activation fills in what the first one lacks, and replaces nothing else", () => {
+test("a later activation only adds what is missing in the first one", () => {
   const full = { slug: "pdf", name: "PDF", filePath: "/a", ...inWorkspace, sources: ["explicit"] };
   expect(mergeSkillActivations([pdf], [{ slug: "doc" }, full], [{ ...full, name: "Other", filePath: "/b" }])).toEqual([
     { ...full, sources: ["explicit", "read"] },
@@ -51,7 +51,7 @@ test("a later activation fills in what the first one lacks, and replaces nothing
   ]);
 });
 
-test("the first path field of a read decides", () => {
+test("if a read call has several paths, the first one counts", () => {
   expect(
     [
       { filePath: "a", path: "b" },

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { classifyProviderError, matchProviderMeta, stripProviderMeta } from "./provider-errors.ts";
 
-test("a tag counts only at the very end and with an attribute", () => {
+test("a tag is only read at the very end of the text, and if it has an attribute", () => {
   const text = "Overloaded\n[pi-error-meta status=503 type=overloaded_error]";
   expect(matchProviderMeta(text)).toEqual({ index: 10, status: "503", type: "overloaded_error", code: undefined });
   expect(stripProviderMeta(text)).toBe("Overloaded");

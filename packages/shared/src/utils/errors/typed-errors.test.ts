@@ -4,7 +4,7 @@ import { isPromptTooLongError } from "./error-patterns.ts";
 import { friendlyErrorMessage } from "./friendly-error.ts";
 import { mapSDKErrorToTypedError } from "./typed-errors.ts";
 
-/** As the sessions do it: the reworded text is shown, the raw one travels along. */
+/** Does the same as a session: the reworded text is shown, and the original text is kept with it. */
 const shown = (raw: string, code = "unknown_error") => mapSDKErrorToTypedError(code, friendlyErrorMessage(raw), raw);
 
 const anthropic = (status: number, type: string, message: string) =>
@@ -87,13 +87,13 @@ describe("what providers say, and what the user reads", () => {
   });
 });
 
-test("a person who has named the provider reads what to mend", () => {
+test("a person who has configured the provider is told what to correct", () => {
   const advice = "api.deepseek.com 没有接受密钥，请检查 models.json 第 5 行的 api_key。";
   const error = shown(anthropic(401, "authentication_error", `MODEL_UPSTREAM_REJECTED：${advice}Invalid key`));
   expect(error).toMatchObject({ message: `${advice}改好后，直接重试。`, actions: [{ label: "重试" }, {}] });
 });
 
-test("a refused content names the request and the places", () => {
+test("the error for refused content contains the request and the places of the matches", () => {
   const review = { version: "1", hits: [], total: 3 };
   const record = { error: { code: "MODEL_CONTENT_REVIEW_REQUIRED", content_review: review, request_id: "r-1" } };
   const error = shown(`${JSON.stringify(record)}\n[pi-error-meta status=422 code=MODEL_CONTENT_REVIEW_REQUIRED]`);
@@ -132,7 +132,7 @@ test.each([
   ["socket of the model", "network_error"],
   ["no such model", "invalid_model"],
   ["no such\napi\nkey", "unknown_error"],
-])("by its words, %j is %s", (text, code) => {
+])("the text %j is recognised as %s", (text, code) => {
   expect(mapSDKErrorToTypedError("unknown_error", text).code).toBe(code);
 });
 

@@ -26,7 +26,7 @@ test.each([
   ["gpt-5.5-codex", 200 * K, undefined, 200 * K],
   ["vendor-model[1m]", 200 * K, undefined, 1000 * K],
   ["", undefined, "anthropic", undefined],
-])("the window of %s is %s, and %s serves %s", (id, alone, provider, served) => {
+])("the context window of %s is %s, and with the provider %s it is %s", (id, alone, provider, served) => {
   expect([inferContextWindow(id), inferAgentSdkContextWindow(id, provider)]).toEqual([alone, served]);
 });
 
@@ -40,7 +40,7 @@ test.each([
   ["Claude-Opus-4-6", undefined, "Claude-Opus-4-6"],
   ["glm-5.2", "ark-coding-plan", "glm-5.2[1m]"],
   ["glm-5.2[1M]", "ark-coding-plan", "glm-5.2[1M]"],
-])("%s is asked of %s as %s", (id, provider, expected) => {
+])("the model %s is requested from %s as %s", (id, provider, expected) => {
   expect(resolveAgentSdkModelId(id, provider)).toBe(expected);
 });
 

@@ -24,7 +24,7 @@ test("the catalogue offers the two highest levels only when it names them", () =
   expect(levels({}, false)).toBeUndefined();
 });
 
-test("a profile wins over the catalogue", () => {
+test("a model's profile is used instead of the catalogue", () => {
   const capability = resolveReasoningCapability(K3_PROFILE, { reasoning: false });
   expect(capability).toEqual({ source: "profile", levels: ["off", "low", "high", "max"], defaultLevel: "high" });
 });

@@ -30,7 +30,7 @@ test.each<[string, ReasoningTransport, string | undefined]>([
   expect(resolveReasoningProfile(modelId, transport)?.id).toBe(expected);
 });
 
-describe("a requested level is brought onto the profile's own", () => {
+describe("a requested level is replaced by one of the profile's levels", () => {
   test.each([
     [K3_PROFILE, "off low low high high max max"],
     [GLM_52_PROFILE, "off high high high high max max"],
