@@ -114,7 +114,7 @@ it("each type of file is shown next to a conversation, which doesn't change", as
   const composer = (await lin.composer.elementHandle())!;
   const shown = {
     "预算.xlsx": "场地费",
-    "损坏.xlsx": "无法加载 Excel 预览",
+    "损坏.xlsx": "无法预览：文件已损坏，或扩展名不对",
     "损坏.mov": "暂不支持 MOV 格式内联预览",
     "演示.pptx": "开场白",
     "data.bin": "暂不支持 BIN 格式内联预览",
