@@ -64,7 +64,11 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
       closeLabel={uiCopy.closeQuestion}
       onClose={() => void stop()}
       className={HEIGHT}
-      hint={embedded ? "选择答案后点击回复并继续" : `↑↓ 选择 · Enter ${isLast ? "确认" : "下一个"}`}
+      hint={
+        embedded
+          ? "选择答案后点击回复并继续"
+          : `${question.multiSelect ? "按数字勾选" : "↑↓ 选择"} · Enter ${isLast ? "确认" : "下一个"}`
+      }
       actions={
         isLast && (
           <Button size="sm" disabled={!canSubmit} aria-disabled={isSubmitting} onClick={submit}>

@@ -9,7 +9,10 @@ beforeAll(async () => {
   pages = await startTestPages();
   page = await pages.open();
   // Each test uses the same requests, and incomplete answers are stored.
-  await page.addInitScript(() => localStorage.clear());
+  await page.addInitScript(() => {
+    localStorage.clear();
+    indexedDB.deleteDatabase("velmora-drafts");
+  });
 });
 afterAll(() => pages.close());
 
@@ -176,6 +179,8 @@ it("allows several options to be selected with keys, and keeps an incomplete ans
   await page.locator(".ProseMirror:focus").waitFor();
   await page.locator(`[data-active][data-session-id="${SESSION}"]`).click();
   await page.getByRole("button", { name: "丙", pressed: true }).waitFor();
+  // The arrow keys select nothing here.
+  await page.getByText("按数字勾选 · Enter 确认").waitFor();
   await page.getByRole("button", { name: "确认", exact: true }).click();
   await expect.poll(answers).toEqual(['{"哪里？":"露天","谁来？":"丙"}']);
 });

@@ -8,7 +8,7 @@ import type { AgentTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import type { ListedTurns } from "./turn-list-view.ts";
 
-/** The place to show, until it was shown: later the session opens at its end again. */
+/** The place to show, until it was shown: later the session opens where it was left. */
 export const foundPlaceAtom = atom<{ sessionId: string; messageId: string; words: string } | null>(null);
 
 /** How long to wait for the message, because a long session takes time to load and render. */
