@@ -98,6 +98,17 @@ test("what a stop has held for a day isn't sent behind a newer word, and is told
   expect(world.adapter.queries.at(-1)?.prompt).toMatch(new RegExp(`${written}[^<]*</written_at>\n\nwait$`));
 });
 
+test("a message isn't told as older than one that was sent before it, but stored only after a slow stop", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const id = world.newSession();
+  const sentAt = Date.now() - 5000;
+  await world.send(id, "red", { startedAt: sentAt });
+  const correction = { ...world.message(id, "no, blue"), queueMessageId: "q", writtenAt: sentAt + 2000 };
+  await world.agent.submitOrEnqueueAgentMessage(correction, world.page);
+  await until(isAtRest(world, id));
+  expect(world.adapter.queries.at(-1)?.prompt).not.toContain("<written_at>");
+});
+
 test("a run that the person hasn't asked for lets nothing go on that waits since the stop", async () => {
   using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
   const id = world.newSession();

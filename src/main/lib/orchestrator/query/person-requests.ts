@@ -2,8 +2,9 @@
 // questions; each with what the agent had said before, since "yes" means nothing by itself.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { PersonRequest } from "@velmora/shared/types/personal-memory.ts";
-import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { taskText } from "@velmora/shared/utils/task-text.ts";
+import { withoutQuotes } from "@velmora/shared/utils/user-message.ts";
 import { userTextOf } from "../../sessions/transcript-lines.ts";
 import type { RunOrder } from "../run-stages/order.ts";
 
@@ -19,7 +20,7 @@ export function readPersonRequests(
     const text = userTextOf(line);
     if (text !== undefined) {
       if (hasOwn) break;
-      requests.push({ messageId: line.uuid ?? "", text: unwrapBotMessage(text), before: "" });
+      requests.push({ messageId: line.uuid ?? "", text: withoutQuotes(taskText(text)), before: "" });
       // A message that is sent again after a failure has no uuid here.
       hasOwn = ownUuid ? line.uuid === ownUuid : text === ownText;
     }

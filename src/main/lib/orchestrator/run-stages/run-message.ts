@@ -159,7 +159,8 @@ async function takeMessage(input: AgentSendMessageInput, sessions: SessionStore)
   }
   const uuid = userMessageUuid ?? randomUUID();
   if (!userMessageUuid || !(await sessions.searchUserMessage(sessionId, uuid))) {
-    sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid, input.writtenAt)]);
+    const { writtenAt = input.startedAt } = input;
+    sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid, writtenAt)]);
   }
   return { text, uuid };
 }
