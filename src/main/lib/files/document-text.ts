@@ -70,8 +70,9 @@ async function readDocument(path: string): Promise<string> {
     workerData: { path, extension } satisfies DocumentJob,
   });
   try {
-    const [reply] = (await once(worker, "message").catch((cause) => {
-      throw new Error("文件太大，读取时内存不够", { cause });
+    const [reply] = (await once(worker, "message").catch((error) => {
+      if (error.code !== "ERR_WORKER_OUT_OF_MEMORY") throw error;
+      throw new Error("文件太大，读取时内存不够", { cause: error });
     })) as [DocumentReply];
     if ("error" in reply) throw new Error(reply.error);
     const text = reply.text ?? (await readMarkup(path));

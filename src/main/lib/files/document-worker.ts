@@ -1,5 +1,5 @@
 // The thread that takes the text out of one document. The core ends it after its answer.
-import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { parentPort, workerData } from "node:worker_threads";
 import { documentText } from "@velmora/documents/text.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -12,9 +12,15 @@ export interface DocumentJob {
 /** No text if the file is no document after all. */
 export type DocumentReply = { text?: string } | { error: string };
 
-const { path, extension } = workerData as DocumentJob;
-const reply = await documentText(readFileSync(path), extension).then(
-  (text): DocumentReply => ({ text }),
-  (error): DocumentReply => ({ error: errorMessage(error) }),
-);
-parentPort?.postMessage(reply);
+const IN_USE = ["EBUSY", "EACCES", "EPERM"];
+
+async function read({ path, extension }: DocumentJob): Promise<DocumentReply> {
+  try {
+    return { text: await documentText(await readFile(path), extension) };
+  } catch (error) {
+    const isInUse = IN_USE.includes((error as NodeJS.ErrnoException).code ?? "");
+    return { error: isInUse ? "文件正被其他程序打开，或没有读取权限。请用户关闭它后重试" : errorMessage(error) };
+  }
+}
+
+parentPort?.postMessage(await read(workerData as DocumentJob));
