@@ -142,15 +142,17 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
 
 test("a row that has changed since the agent has looked isn't clicked, but one that it has changed itself is", async () => {
   const row = (order: string) =>
-    `<tr><td>${order}<td><input aria-label=备注 value=${order}无><td><button onclick="tell('cancelled ' + this.closest('tr').cells[0].textContent)">取消</button>`;
-  const id = await core.visit(`<table>${["A103", "A104", "A105"].map(row).join("")}</table>`);
+    `<tr><td>${order}<td><input aria-label=备注 value=无${order}><td><button onclick="tell('cancelled ' + this.closest('tr').cells[0].textContent)">取消</button>`;
+  // Told only in part.
+  const orders = ["A103", "A104", "A105", "A106"].map((number) => number + "送到医院东门".repeat(12));
+  const id = await core.visit(`<table>${orders.slice(0, 3).map(row).join("")}</table>`);
   const refs = (await observe(id)).flatMap(({ name, ref }) => (name === "取消" ? ref! : []));
   // The list has lost its first row, and uses its elements again.
   await core.run(
     id,
-    `for (const [at, order] of ["A104", "A105", "A106"].entries()) document.querySelectorAll("tr")[at].cells[0].textContent = order`,
+    `for (const [at, order] of ${JSON.stringify(orders.slice(1))}.entries()) document.querySelectorAll("tr")[at].cells[0].textContent = order`,
   );
-  await expect(core.browser.click(id, refs[0]!)).rejects.toThrow("已经不在「A103」这一行");
+  await expect(core.browser.click(id, refs[0]!)).rejects.toThrow("已经不在「A103送到");
   expect(core.site.told.join()).not.toContain("cancelled");
 
   const notes = await core.visit(

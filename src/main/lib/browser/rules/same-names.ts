@@ -30,12 +30,11 @@ export function findRowTexts(elements: readonly PageElement[]): Map<PageElement,
 /** Whether a control still stands in the row that was told by this text. `same` are those with its role and name. */
 export function isInRow(element: PageElement, row: string, same: readonly PageElement[]): boolean {
   const present = `${findTitle(element)} ${join(findRows(same)[same.indexOf(element)]!)}`;
-  const words = new Set(present.split(" "));
+  const words = present.split(" ");
   // The last one may have been shortened.
-  return row
-    .replace(/ ?[^ ]*…$/, "")
-    .split(" ")
-    .every((word) => !word || words.has(word));
+  const isPresent = (word: string) =>
+    word.endsWith("…") ? words.some((each) => each.startsWith(word.slice(0, -1))) : words.includes(word);
+  return row.split(" ").every((word) => !word || isPresent(word));
 }
 
 function findTitle({ node, name, role }: PageElement): string {

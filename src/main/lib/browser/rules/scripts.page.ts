@@ -374,8 +374,11 @@ export function standsBy(this: Node, row: string): boolean {
     const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
     while (walker.nextNode()) texts.push(walker.currentNode.nodeValue ?? "");
     for (const field of part.querySelectorAll<HTMLInputElement>("input, textarea")) texts.push(field.value);
-    const present = new Set(texts.join(" ").split(/\s+/));
-    if (words.every((word) => present.has(word))) return true;
+    const present = texts.join(" ").split(/\s+/);
+    // The last one may have been shortened.
+    const isPresent = (word: string) =>
+      word.endsWith("…") ? present.some((each) => each.startsWith(word.slice(0, -1))) : present.includes(word);
+    if (words.every(isPresent)) return true;
   }
   return false;
 }
