@@ -14,7 +14,7 @@ export interface HostShim {
   host: Record<string, unknown>;
   start(script: (host: object) => Promise<unknown>): void;
   deliver(line: string): void;
-  /** Only the first call of these functions has an effect. */
+  /** Only the first call has an effect. */
   fail(error: unknown): void;
   isComplete(): boolean;
   hasPendingRequests(): boolean;

@@ -6,7 +6,7 @@ import { isSession, isUnused, listSessions, listWorkspaces, mayHold, openSession
 import { shorten, type Turn } from "./turns.ts";
 import { exportText, outlineLine, searchLines, timeText, workspaceName } from "./views.ts";
 
-/** In characters. A longer export would fill a good part of the agent's context unasked. */
+/** In characters. A longer export needs `--all`, because it would fill much of the agent's context. */
 const LONGEST_EXPORT = 40_000;
 const LISTED_SESSIONS = 50;
 const FOUND_SESSIONS = 20;
@@ -103,7 +103,10 @@ function searchAll(sessions: readonly Session[], text: string): string {
   return found.join("\n") || `没有哪个会话含有“${text}”。换个更短的词再试。`;
 }
 
-/** Words that no turn holds together may each stand in another one. Undefined if one of the `missing` is nowhere. */
+/**
+ * If no single turn contains all words, returns a turn for each of them. Undefined if one of the `missing` words is
+ * nowhere.
+ */
 function findTurns(turns: readonly Turn[], text: string, missing: readonly string[]): string[] | undefined {
   const together = searchLines(turns, text);
   if (together.length > 0) return together;
@@ -111,7 +114,7 @@ function findTurns(turns: readonly Turn[], text: string, missing: readonly strin
   return apart.length === missing.length ? [...new Set(apart)] : undefined;
 }
 
-/** Nothing when no range is named. A range may reach beyond the end. */
+/** Undefined if no range was given. A range may extend beyond the end. */
 function chooseTurns(all: readonly Turn[], { turns, tail }: Options): Turn[] | undefined {
   if (turns !== undefined && tail !== undefined) throw new Problem("--turns 和 --tail 只能用一个。");
   if (tail !== undefined) {

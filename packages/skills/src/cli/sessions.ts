@@ -33,12 +33,15 @@ export function isSession(name: string, sessions: readonly Session[]): boolean {
   return sessions.some(({ id }) => id === name) || (isId(name) && readIfPresent(transcriptOf(name)) !== undefined);
 }
 
-/** The program makes a session before anything is said in it. */
+/** Whether nothing was said in the session yet. The program creates sessions before the first message. */
 export function isUnused({ id, title }: Session): boolean {
   return title === PERSONAL_DEFAULT_AGENT_SESSION_TITLE && isId(id) && !readIfPresent(transcriptOf(id));
 }
 
-/** A quick look, which leaves out most sessions without reading their lines. */
+/**
+ * Whether the session's file may contain the text. This is quick, and excludes most sessions without reading their
+ * lines.
+ */
 export function mayHold({ id }: Session, text: string): boolean {
   return isId(id) && holdsAllWords(readIfPresent(transcriptOf(id)) ?? "", JSON.stringify(text).slice(1, -1));
 }
@@ -63,7 +66,7 @@ export function openSession(name: string): Session & { turns: Turn[] } {
   return { id, title: id, ...record, turns: splitTurns(messages, titleOf) };
 }
 
-/** A damaged index gives way to its backup; the transcripts can be read without either. */
+/** If the index is damaged, its backup is read. Without either, the transcripts can still be read. */
 function readIndex<Entry>(file: string, list: string): Entry[] {
   for (const name of [file, `${file}.bak`]) {
     const index = parseOrNothing(readIfPresent(name));

@@ -16,7 +16,7 @@ export interface Turn {
   steps: Step[];
 }
 
-/** What the agent said, or with `tool` what a call was about. */
+/** A text of the agent or, with `tool`, what a tool call was about. */
 export interface Step {
   text: string;
   tool?: string;
@@ -24,11 +24,11 @@ export interface Step {
 
 type Block = Record<string, unknown>;
 
-/** The first of these that a call has says what it is about. */
+/** The arguments that best describe a call. The first one that it has is shown. */
 const KEY_PARAMETERS = ["command", "file_path", "pattern", "path", "query", "url", "title", "task", "name"];
 const LONGEST_PARAMETER = 160;
 
-/** Some models write their thinking at the start of their text. */
+/** Matches the thoughts that some models write at the beginning of their answer. */
 const WRITTEN_THINKING = /^\s*<think>[\s\S]*?(?:<\/think>|$)/i;
 const PICTURE_DATA = /data:(?:image|video)\/[\w.+-]+;base64,[\w+/=]+/g;
 

@@ -26,25 +26,25 @@ import { TABLE_STYLE } from "./styles.ts";
 
 type Block = Paragraph | Table;
 type Inline = TextRun | ExternalHyperlink | ImageRun | ChartRun | FootnoteReferenceRun;
-/** What stands before and after a part of the draft. */
+/** The parts of the draft before and after the present one. */
 type Neighbours = [previous?: RootContent, next?: RootContent];
 
 export interface Frame extends Pick<Dress, "text" | "tableSize" | "chartColors"> {
-  /** The file of the draft. Pictures are sought from there. */
+  /** The file of the draft. The paths of pictures are relative to it. */
   file: string;
-  /** What a page holds, in twentieths of a point. */
+  /** The width of the text area, in twentieths of a point. */
   width: number;
   height: number;
-  /** Told what may look bad. */
+  /** Reports a possible problem with the layout. */
   warn(text: string): void;
 }
 
 const HEADINGS = Object.values(HeadingLevel).filter((level) => level.startsWith("Heading"));
-/** A picture's own size counts 96 pixels an inch. */
+/** Pictures are shown with 96 pixels per inch, unless they are too large. */
 const UNITS_PER_PIXEL = 15;
-/** Of the letters in a table, in half points. */
+/** The smallest font size in a table, in half points. */
 const SMALLEST_SIZE = 14;
-/** Pictures would be cut off where lines have an exact distance. */
+/** Pictures need this line height, because an exact one would cut them off. */
 const PICTURE_LINE = { line: 240, lineRule: "auto" } as const;
 
 /** `closing` ends the text itself, and stands before attachments that begin on a page of their own. */
@@ -74,7 +74,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
         return [
           new Paragraph({
             ...frame.text,
-            // Those whom a letter speaks to stand at the margin.
+            // The addressees of a letter aren't indented.
             ...(!previous &&
               frame.text.style &&
               /[:：]$/.test(plainText(node)) && { indent: { firstLineChars: 0, firstLine: 0 } }),
@@ -87,7 +87,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
       case "list":
         return listBlocks(node, 0, style);
       case "table":
-        // Paragraphs whose lines have a distance of their own leave none below them.
+        // If the distance between lines is set, paragraphs have no space after them, so it is added before the table.
         return [
           ...(frame.text.style && previous && !captionFor(node, previous) ? [gap()] : []),
           table(node),
@@ -125,7 +125,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
           new Paragraph({
             ...style,
             ...(index === 0 && !isTask ? { numbering: { reference, level, instance } } : { indent: place }),
-            // Where the text has a distance of its own between lines, lists keep it.
+            // If the distance between lines is set for the text, lists get the same.
             ...(!frame.text.style && { spacing: { after: isLast ? 70 : 40 } }),
             children: [...mark, ...inlines(child.children)],
           }),
@@ -236,7 +236,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
       rows: rows.map(
         (row, index) =>
           new TableRow({
-            // Some readers take a mark that is switched off for a mark.
+            // Left out if false, because some readers don't look at the value, only at whether the option is there.
             tableHeader: index === 0 || undefined,
             cantSplit: true,
             children: alignments.map(
@@ -263,7 +263,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
   return { blocks, footnotes };
 }
 
-/** What follows a table or a block of code needs a little air. */
+/** An empty paragraph, as space after a table or a block of code. */
 function gap(line = 200): Paragraph {
   return new Paragraph({ spacing: { line, lineRule: "exact", after: 0 } });
 }

@@ -37,18 +37,21 @@ export function chartRun(chart: ChartData, width: number, caption = "", chartCol
     ...(kind === "line" ? { markers: true } : { gapWidth: 60, overlap: 0 }),
     ...(series.length === 1 && { legend: false }),
     dataLabels: { value: showsFigures(chart), numberFormat, ...(kind === "line" && { position: "above" }) },
-    // The first category stands on top, and the scale below.
+    // In a bar chart, the first category is at the top and the scale at the bottom.
     categoryAxis: { reverseOrder: isLying },
     valueAxis: {
       numberFormat,
-      // The length of a bar is its message.
+      // Bars must start at 0, because people compare their lengths.
       ...(kind !== "line" && figures.every((figure) => figure >= 0) && { minimum: 0 }),
       ...(isLying && { crossesAt: "maximum" }),
     },
   } as ChartRunOptions);
 }
 
-/** The names of categories stand below the chart, not on what reaches below zero. The library can't say so. */
+/**
+ * Puts the names of the categories below the chart, even if there are negative values. The library has no option for
+ * this.
+ */
 export function placeChartNames(document: Uint8Array): Uint8Array {
   const file = new OfficeFile(document, "docx");
   const charts = file.list(/^word\/charts\/chart\d+\.xml$/);

@@ -2,14 +2,14 @@
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import { attribute, childElements, descendants, type Element, isElement, remove } from "@velmora/documents/xml.ts";
 
-/** With its answers. Gives how many went, none if there is no such comment. */
+/** Deletes a comment with its answers. Returns how many were deleted: 0 if there is no such comment. */
 export function deleteComment(file: OfficeFile, id: string): number {
   const part = file.relations(file.main).find(({ kind }) => kind === "comments")?.target;
   const comments = part && file.has(part) ? childElements(file.xml(part).documentElement, "w:comment") : [];
   const first = comments.find((comment) => attribute(comment, "w:id") === id);
   if (!first) return 0;
 
-  // Newer programs keep beside the comments which of them answers which.
+  // Newer programs store in another part which comment answers which.
   const lists = file.list(/^word\/comments\w+\.xml$/).map((list) => file.xml(list).documentElement!);
   const entries = lists.flatMap((list) => childElements(list));
   const name = idOf(first);
@@ -39,12 +39,12 @@ export function deleteComment(file: OfficeFile, id: string): number {
   return doomed.length;
 }
 
-/** Of its last paragraph, by which the other lists know it. */
+/** The id of the comment's last paragraph, by which other parts refer to the comment. */
 function idOf(comment: Element): string | undefined {
   return own(descendants(comment, "w:p").at(-1), "paraId");
 }
 
-/** An attribute whose name space depends on the year of the program. */
+/** Reads an attribute whose XML namespace depends on the version of Word. */
 function own(element: Element | undefined, name: string): string | undefined {
   return Array.from(element?.attributes ?? []).find((entry) => entry.name.replace(/^.*:/, "") === name)?.value;
 }

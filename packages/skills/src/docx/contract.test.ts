@@ -58,14 +58,14 @@ test.each<[string, WordOperation, string, boolean]>([
   ["a rewritten paragraph", { op: "text", block: 1, with: "付款后发货。" }, "付款后发货。", false],
   ["other words in its place", { op: "replace", find: "第五条", with: "第六条" }, "按第六条付款。", false],
   ["words beside it", { op: "replace", find: "付款", with: "结算" }, "按第五条结算。", true],
-])("%s: a reference is there whole or not at all", async (_, operation, text, stays) => {
+])("%s: no part of a changed reference is left behind", async (_, operation, text, stays) => {
   const bytes = await contract(`<w:p>${run("按")}${REFERENCE}${run("付款。")}</w:p>`);
   const changed = change(bytes, operation);
   expect(changed.text).toContain(`[1] ${text}`);
   expect(changed.xml.match(/<w:(fldChar|instrText)\b/g) ?? []).toHaveLength(stays ? 4 : 0);
 });
 
-test("of a text that is changed in two places, only those change, and each keeps its look", async () => {
+test("if a text is changed in two places, everything else stays, and each place keeps its formatting", async () => {
   const bold = (text: string) => `<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
   const body = `<w:p>${run("由")}${bold("乙方")}${run("负责维修，费用由乙方承担。")}</w:p>`;
   const operation = {
@@ -77,7 +77,7 @@ test("of a text that is changed in two places, only those change, and each keeps
   expect(xml.replaceAll("<w:b></w:b>", "<w:b/>")).toContain(body.replaceAll("乙方", "甲方"));
 });
 
-test("letters of one file begin on pages of their own", async () => {
+test("each letter of a file with several begins on a new page", async () => {
   const { text, xml } = change(await contract(`<w:p>${run("赵敏女士：")}</w:p>`), {
     op: "insert",
     after: 1,
@@ -87,7 +87,7 @@ test("letters of one file begin on pages of their own", async () => {
   expect(xml.match(/<w:pageBreakBefore\b/g)).toHaveLength(1);
 });
 
-test("a comment that has been dealt with goes with its answers, and the others stay", async () => {
+test("a comment is deleted with its answers, and the other comments stay", async () => {
   const comment = (id: number) =>
     `<w:comment w:id="${id}" w:author="王律师"><w:p w14:paraId="0000000${id}"><w:r><w:t>意见${id}</w:t></w:r></w:p></w:comment>`;
   const marks = (id: number) =>
@@ -113,12 +113,12 @@ const CLAUSES = {
   "numbering.xml": `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2", "<w:isLgl/>")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
 };
 
-test("clauses below a Chinese number may count in digits", async () => {
+test("clauses may have numbers in digits below a heading with a Chinese number", async () => {
   const bytes = await contract(clause(0, run("标的")) + clause(0, run("价款")) + clause(1, run("总价")), CLAUSES);
   expect(readDocument(openDocument(bytes), "a.docx")).toContain("[2] 第二条 价款\n[3] 2.1 总价");
 });
 
-test("references follow the clauses that they name, and those to a deleted one are told", async () => {
+test("references get the new numbers of their clauses, and those to a deleted clause are reported", async () => {
   const mark = '<w:bookmarkStart w:id="1" w:name="_Ref1"/><w:bookmarkEnd w:id="1"/>';
   const simple = `<w:fldSimple w:instr=" REF _Ref1 \\r ">${run("第二条")}</w:fldSimple>`;
   const body = [clause(0, run("标的")), clause(0, mark, run("价款")), clause(0, run("按"), simple, run("付款"))];

@@ -100,14 +100,14 @@ test("a picture takes as much of the page's width as the draft says, in Word and
   );
 });
 
-test("a table at the end of a page is followed by no empty one", async () => {
+test("there is no empty page after a table that fills the last one", async () => {
   const table = "| 名称 | 数量 |\n| --- | --- |\n| 甲 | 1 |\n";
   const { blocks } = openDocument(await makeDocument(`${table}\n中间\n\n${table}`, "-"));
   const lines = blocks.map((block) => attribute(child(block, "w:pPr", "w:spacing"), "w:line"));
   expect(lines).toEqual([undefined, "200", undefined, undefined, "20"]);
 });
 
-test("charts can be edited in Word, and wide tables break no number", async () => {
+test("charts can be edited in Word, and numbers in wide tables aren't broken", async () => {
   const places = ["杭州西湖文化广场旗舰体验店（含二楼儿童阅读空间）", "宁波鄞州万达店"];
   const table = places.map((place) => `| ${place} | 22,310.50 | 21,008.00 | 23,526.70 | 66,845.20 | -12.7% | 31.5% |`);
   const head = "| 门店 | 七月 | 八月 | 九月 | 合计 | 同比 | 毛利率 |\n| - | - | - | - | - | - | - |";
@@ -125,11 +125,11 @@ test("charts can be edited in Word, and wide tables break no number", async () =
   );
   expect(formats).toContain("#,##0");
   const widths = descendants(file.xml(file.main), "w:gridCol").map((column) => Number(column.getAttribute("w:w")));
-  // Nine figures of 9.5 points, and the cell's margins.
+  // The width of nine digits with 9.5 points, and the cell's margins.
   for (const width of widths.slice(1, 5)) expect(width).toBeGreaterThan(9 * 95 + 220);
 });
 
-test("a table that upright paper can't hold is told, and wide paper holds it", async () => {
+test("a table that is too wide for portrait paper is reported, and fits on landscape paper", async () => {
   const row = `|${" 12,345.00 |".repeat(14)}`;
   const table = `${row}\n|${" - |".repeat(14)}\n${row}`;
   const warnings: string[] = [];
@@ -139,7 +139,7 @@ test("a table that upright paper can't hold is told, and wide paper holds it", a
   expect(warnings).toEqual([expect.stringContaining("有 14 列，太宽")]);
 });
 
-test("changes keep the looks, and what is new takes them from a neighbour", async () => {
+test("changed text keeps its formatting, and new text gets that of its neighbour", async () => {
   const original = await Packer.toBuffer(
     new Document({
       sections: [
@@ -176,7 +176,7 @@ test("changes keep the looks, and what is new takes them from a neighbour", asyn
   expect(descendants(blocks[1]!, "w:jc").map((look) => look.getAttribute("w:val"))).toEqual(["both"]);
 });
 
-test("new text is not bold because some words of its model were", async () => {
+test("new text isn't bold if only some words of the text before it were", async () => {
   const changed = change(
     await makeDocument("收入 **三千二百八十万元** 增长\n\n**小结**", "-"),
     { op: "insert", after: 1, text: "新段" },
@@ -186,7 +186,7 @@ test("new text is not bold because some words of its model were", async () => {
   expect(blocks.map((block) => descendants(block, "w:b").length)).toEqual([1, 0, 1]);
 });
 
-test("new text behind a table's caption is no caption", async () => {
+test("new text after the caption of a table doesn't get the formatting of a caption", async () => {
   const table = "正文\n\n表：销售额\n\n| 地区 |\n| --- |\n| 华东 |";
   const changed = change(await makeDocument(table, "-"), { op: "insert", after: 2, text: "新段" });
   const [text, , added] = openDocument(changed).blocks;
@@ -201,7 +201,7 @@ test("control characters of copied text stay out of the file", async () => {
   expect(read(changed)).toContain("[1] 甲方\n[2] 乙方");
 });
 
-test("new words may have lines, and the old lines go", async () => {
+test("the line breaks of a paragraph are replaced together with its text", async () => {
   const breaks = [new TextRun("甲方"), new TextRun({ break: 1 }), new TextRun("乙方和甲方")];
   const original = await Packer.toBuffer(
     new Document({
@@ -218,7 +218,7 @@ test("new words may have lines, and the old lines go", async () => {
   expect(openDocument(changed).blocks.map((block) => descendants(block, "w:br").length)).toEqual([3, 0]);
 });
 
-test("a paragraph that is written anew has no tracked changes left", async () => {
+test("replacing the text of a paragraph accepts its tracked changes", async () => {
   const by = { author: "王总", date: "2026-12-20T09:00:00Z" };
   const children = [
     new DeletedTextRun({ id: 1, text: "4小时", ...by }),
@@ -232,7 +232,7 @@ test("a paragraph that is written anew has no tracked changes left", async () =>
   expect(openDocument(changed).blocks[0]!.textContent).toBe("当天更换");
 });
 
-test("rows are added in the look of their neighbours, and an exchanged picture keeps its proportions", async () => {
+test("new rows are formatted like their neighbours, and a replaced picture keeps its proportions", async () => {
   const bytes = await makeDocument(DRAFT, join(folder, "draft.md"));
   const numberOf = (part: string) => Number(new RegExp(`\\[(\\d+)\\] ${part}`).exec(read(bytes))![1]);
   const block = numberOf("表格");
@@ -285,7 +285,7 @@ test.each<[string, WordOperation, string]>([
   expect(() => change(bytes, operation)).toThrow(message);
 });
 
-test("numbers that Word adds by itself are shown, as people speak of them", async () => {
+test("the automatic numbers of paragraphs are part of the text that is read", async () => {
   const clause = (text: string, instance = 0) =>
     new Paragraph({ text, numbering: { reference: "clauses", level: 0, instance } });
   const bytes = await Packer.toBuffer(

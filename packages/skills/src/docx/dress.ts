@@ -23,10 +23,10 @@ const OFFICIAL: Looks = {
   三级标题: "仿宋 三号 加粗",
   四级标题: "仿宋 三号 不加粗",
 };
-/** So that 28 characters fit, in twentieths of a point. */
+/** The spacing between characters with which 28 of them fit into a line, in twentieths of a point. */
 const OFFICIAL_TIGHTNESS = -5;
 
-/** Whoever names fonts and sizes means black letters. */
+/** If a draft chooses its own fonts and sizes, the program's colours become black. */
 const BLACK = { [COLORS.accent]: "000000", [COLORS.ink]: "000000", [COLORS.muted]: "404040", [COLORS.soft]: "F2F2F2" };
 
 const BODY = "BodyText";
@@ -36,9 +36,9 @@ export interface Dress {
   styles: IStylesOptions;
   tableStyles: string;
   numbering: INumberingOptions;
-  /** Of an ordinary paragraph. */
+  /** The options of ordinary paragraphs. */
   text: IParagraphOptions;
-  /** Of the letters in tables, in half points. */
+  /** The font size in tables, in half points. */
   tableSize: number;
   chartColors: string[];
   isOfficial: boolean;
@@ -67,7 +67,7 @@ export function dress(settings: Draft["settings"]): Dress {
   const defaults = styles.default!;
   const headings = HEADINGS.map((name, index) => {
     const own = lookOf(name);
-    // A heading belongs to its text, but one that has a place of its own isn't indented with it.
+    // Headings are indented like the text, unless they have an alignment of their own.
     const look: Look = {
       ...body,
       ...(body && { bold: true, align: "left" }),
@@ -94,7 +94,7 @@ export function dress(settings: Draft["settings"]): Dress {
         ...(body && { caption: wear(defaults.caption!, { size: tableSize / 2, font: body.font, latin: body.latin }) }),
       },
       paragraphStyles: [
-        // What stands right below the title stands like it.
+        // Text directly below the title is aligned like the title.
         ...styles.paragraphStyles!.map((entry) =>
           BELOW_TITLE.includes(entry.id)
             ? wear(entry, { align: title.align, ...(body && { size: tableSize / 2 }) })
@@ -113,7 +113,7 @@ export function dress(settings: Draft["settings"]): Dress {
   };
 }
 
-/** Lists begin where the lines of the text do. */
+/** Indents lists as far as the first lines of the text. */
 function indentLists({ config }: INumberingOptions, { indent = 0, size = 10.5 }: Look = {}): INumberingOptions {
   const shift = Math.round(indent * size * 20);
   return {
@@ -156,7 +156,7 @@ function runLook({ font, latin = font, size, bold, italic, color }: Look, old: o
   };
 }
 
-/** Where lines have a distance, paragraphs have none of their own. */
+/** If the distance between lines is set, there is no additional space between paragraphs. */
 function paragraphLook({ align, indent, size = 10.5, line, before, after }: Look): IParagraphOptions {
   const rule =
     line &&

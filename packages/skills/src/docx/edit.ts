@@ -46,15 +46,15 @@ import { watchReferences } from "./references.ts";
 
 const text = z.string();
 const lines = z.union([text, z.array(text)]);
-/** Marks of notes and formulas that the new words leave out. */
+/** The marks of notes and formulas that may be deleted, because the new text doesn't contain them. */
 const drop = z.optional(lines);
-/** The names of styles for what is no text of its own. */
+/** Matches the names of styles for captions, subtitles, tables of contents and the like. */
 const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息)/i;
-/** Of a text, the higher headings first. */
+/** The parts of a document whose formatting can be changed. */
 const PARTS = ["标题", "一级标题", "二级标题", "三级标题", "四级标题", "正文"] as const;
-/** As drafts of new documents write it. */
+/** A page break, written as in the drafts of new documents. */
 const PAGE_BREAK = /^\s*<!--\s*分页\s*-->\s*$/;
-/** What stands before everything else. */
+/** The number of the block after which something is inserted. 0 inserts it before the first one. */
 const place = z.int().check(z.minimum(0));
 
 export const wordOperation = z.discriminatedUnion("op", [
@@ -79,14 +79,14 @@ export const wordOperation = z.discriminatedUnion("op", [
 
 export type WordOperation = z.output<typeof wordOperation>;
 
-/** Numbers are those of the document before the first change. Gives a line for each operation. */
+/** Block numbers refer to the document before the first change. Returns a line for each operation. */
 export function changeDocument(document: WordDocument, operations: readonly WordOperation[]): string[] {
   const { blocks, file } = document;
   const body = child(file.xml(file.main).documentElement, "w:body")!;
   const pictures = listPictures(document);
   const newTables: Element[] = [];
   const rowsOf = new Map<Element, Element[]>();
-  /** The last element that was inserted after each place: the next one goes after it. */
+  /** The last element that was inserted after each block, so that the next one comes after it. */
   const lastBehind = new Map<Element | undefined, Element>();
 
   function block(number: number): Element {
@@ -135,7 +135,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     }
   }
 
-  /** No heading and no caption. */
+  /** Whether the element is an ordinary paragraph: neither a heading nor a caption. */
   function isPlain(element: Element | undefined): element is Element {
     return (
       isElement(element, "w:p") &&
@@ -146,7 +146,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     );
   }
 
-  /** The paragraphs that an operation on looks means. A table's are meant where its own number is given. */
+  /**
+   * Returns the paragraphs whose formatting an operation changes. Those in a table are only included if the table's own
+   * number is given.
+   */
   function meant({ block: from, to = from, part }: Extract<WordOperation, { op: "format" }>): Element[] {
     if ((from === undefined) === (part === undefined))
       throw new Problem("用 block（和 to）或 part 二者之一指定改哪里。");
@@ -155,7 +158,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       return wanted.flatMap((element) => (isElement(element, "w:p") ? [element] : descendants(element, "w:p")));
     }
     const level = PARTS.indexOf(part!);
-    // With what was inserted before.
+    // Also includes elements that were inserted before.
     const found = listBlocks(body).filter((element) =>
       part === "正文" ? isPlain(element) : isElement(element, "w:p") && headingLevel(document, element) === level,
     );
@@ -164,7 +167,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     return found;
   }
 
-  /** Where nothing else is asked for, new text looks like the text around it. */
+  /** Returns the element whose formatting new text gets: by default, the one beside it. */
   function model(after: number, like: number | undefined): Element {
     if (like !== undefined) return paragraph(like);
     const near = [blocks[after - 1], ...blocks.slice(after), ...blocks.slice(0, after).reverse()].find(isPlain);
@@ -234,7 +237,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const lost = places.findIndex(({ cell }, index) => !cell && cells[index]);
         if (lost >= 0)
           throw new Problem(`这一行的第 ${lost + 1} 格与左边的是合并的，放不下“${cells[lost]}”。这一格给 ""。`);
-        // The copy of a header row must not be a header itself.
+        // The new row may be a copy of the header row, but must not be repeated on each page like that.
         for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
         const last = lastBehind.get(source) ?? source;
         insertAfter(copy, last);
@@ -303,13 +306,16 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   return [...done, ...followReferences()];
 }
 
-/** Too low to be seen. */
+/** A page break in a paragraph that is so low that nobody sees it. */
 function pageBreak(body: Element): Element {
   const spacing = create(body, "w:spacing", { "w:after": 0, "w:line": 20, "w:lineRule": "exact" });
   return create(body, "w:p", {}, create(body, "w:pPr", {}, create(body, "w:pageBreakBefore"), spacing));
 }
 
-/** The copy of a cell that reaches over several rows is a part of it, or ends it with a text of its own. */
+/**
+ * Fills a new cell that was copied from one over several rows. Without a text, it becomes part of that cell; with a
+ * text, the merged cell ends above it.
+ */
 function fillNewCell(cell: Element, text: string, number: number, words: Words): void {
   const isInside = belongsToAbove(cellBelow(cell));
   if ((isInside || belongsToAbove(cell)) && (text === "" || text === SAME_AS_ABOVE)) {
@@ -324,7 +330,10 @@ function fillNewCell(cell: Element, text: string, number: number, words: Words):
   words.writeCell(cell, text);
 }
 
-/** Word joins tables that touch each other, and needs a paragraph behind the last one. */
+/**
+ * Adds an empty paragraph where necessary: Word joins tables without one between them, and needs one after the last
+ * table.
+ */
 function keepApart(table: Element): void {
   const isText = (node: Element | undefined) =>
     node !== undefined && !isElement(node, "w:tbl") && !isElement(node, "w:sectPr");
@@ -334,13 +343,13 @@ function keepApart(table: Element): void {
   if (isElement(around[place - 1], "w:tbl")) insertAfter(create(table, "w:p"), around[place - 1]!);
 }
 
-/** A paragraph that ends a section stays, without its text: the section's page format hangs on it. */
+/** The last paragraph of a section is only emptied, because it contains the page format of the section. */
 function removeBlock(block: Element): void {
   if (!child(block, "w:pPr", "w:sectPr")) remove(block);
   else for (const node of childElements(block)) if (!isElement(node, "w:pPr")) remove(node);
 }
 
-/** What a page has room for, in the units of drawings. */
+/** Returns the size of the text area on a page, in the units of drawings. */
 function textArea(body: Element): { width: number; height: number } {
   const section = childElements(body, "w:sectPr").at(-1);
   const measure = (name: "w:pgSz" | "w:pgMar", key: string, usual: number) =>
@@ -354,7 +363,7 @@ function nextDrawing(body: Element): number {
   return 1 + Math.max(0, ...descendants(body, "wp:docPr").map((entry) => Number(attribute(entry, "id")) || 0));
 }
 
-/** A caption that is there already shows how this document writes them. */
+/** Returns an existing caption, whose formatting and wording new ones get. */
 function captionModel(document: WordDocument): Element | undefined {
   return document.blocks.find((block) => {
     const style = document.findStyle(attribute(child(block, "w:pPr", "w:pStyle"), "w:val"));

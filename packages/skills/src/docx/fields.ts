@@ -11,11 +11,11 @@ import {
 } from "@velmora/documents/xml.ts";
 
 interface Field {
-  /** What people see. */
+  /** The text nodes with the visible result. */
   texts: Element[];
-  /** Begin, instruction and end, or the element around it all. */
+  /** The elements that mark the beginning, the instruction and the end, or the one element around everything. */
   marks: Element[];
-  /** What Word is to show, such as "REF _Ref1 \\r". */
+  /** The instruction for Word, such as "REF _Ref1 \\r". */
   instruction: string;
 }
 
@@ -37,7 +37,9 @@ export function changeWords<Result>(paragraph: Element, change: () => Result): R
 const shownBy = ({ texts }: Field) =>
   texts.map((text) => (text.parentNode?.parentNode ? text.textContent : "")).join("");
 
-/** Only those that end in the paragraph: a table of contents goes over many. */
+/**
+ * Lists the fields that end in this paragraph. A table of contents extends over many paragraphs, so it isn't included.
+ */
 export function listFields(paragraph: Element): Field[] {
   const found: Field[] = descendants(paragraph, "w:fldSimple").map((mark) => ({
     texts: descendants(mark, "w:t"),

@@ -14,7 +14,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import type { Look } from "./look.ts";
 
-/** Word demands this order. What isn't named here comes before it. */
+/** The order of these elements that Word requires. All others come before them. */
 const PARAGRAPH_ORDER =
   "spacing ind contextualSpacing mirrorIndents suppressOverlap jc textDirection textAlignment textboxTightWrap outlineLvl divId cnfStyle rPr sectPr pPrChange";
 const RUN_ORDER =
@@ -50,7 +50,7 @@ export function formatParagraph(paragraph: Element, look: Look): void {
     if (closest(run, "w:p") !== paragraph) continue;
     formatRun(child(run, "w:rPr") ?? insert(run, create(run, "w:rPr"), run.firstChild), look);
   }
-  // The mark at the paragraph's end, from which new text takes its look.
+  // The paragraph mark, whose formatting is used for text that people add at the end.
   formatRun(part(place, "w:rPr", PARAGRAPH_ORDER), look);
 }
 
@@ -75,7 +75,7 @@ function formatRun(place: Element, { font, latin = font, size, bold, italic, col
   for (const name of ["w:sz", "w:szCs"] as const) setAttribute(part(place, name, RUN_ORDER), "w:val", size * 2);
 }
 
-/** The entry that is there, or a new one in its place. */
+/** Returns the existing element, or inserts a new one at the right place. */
 function part(parent: Element, name: Name, order: string): Element {
   const names = order.split(" ");
   const followers = names.slice(names.indexOf(name.slice(2)) + 1);

@@ -25,7 +25,7 @@ test.each([
   expect(readLook(text)).toEqual(look);
 });
 
-test("words that name no look are refused, not dropped", () => {
+test("unknown words in a format are reported, not ignored", () => {
   expect(() => readLook("仿宋 三号 漂亮一点")).toThrow("看不懂样式里的“漂亮一点”");
 });
 
@@ -46,7 +46,7 @@ const looksOf = (element: Element) => ({
   lines: descendants(element, "w:spacing").map((spacing) => attribute(spacing, "w:line")),
 });
 
-test("a new document takes the look that its draft asks for, and lines of pictures and titles stay whole", async () => {
+test("a new document gets the formatting that its draft asks for, without cutting off pictures and titles", async () => {
   const bytes = await makeDocument(DRAFT, "-");
   expectWhole(bytes);
   const { findStyle, file, blocks } = openDocument(bytes);
@@ -54,13 +54,13 @@ test("a new document takes the look that its draft asks for, and lines of pictur
   expect(descendants(findStyle("BodyText")!, "w:ind").map((entry) => attribute(entry, "w:firstLineChars"))).toEqual([
     "200",
   ]);
-  // The addressees stand at the margin.
+  // The addressees aren't indented.
   expect(blocks.map((block) => descendants(block, "w:ind").length)).toEqual([0, 1, 0]);
   const distances = descendants(file.xml("word/styles.xml"), "w:spacing").filter((entry) => attribute(entry, "w:line"));
   expect(distances.filter((entry) => !attribute(entry, "w:lineRule"))).toEqual([]);
 });
 
-test("an official paper has its number outside, and its date at the end, before what is attached", async () => {
+test("an official document has page numbers at the outer edge, and its date at the end of the text, before the attachments", async () => {
   const draft = `---\nstyle: 公文\nauthor: 办公室\ndate: 2025年12月5日\n---\n${DRAFT.split("---\n")[2]}`;
   const attached = openDocument(await makeDocument(`${draft}\n\n<!-- 分页 -->\n\n附件\n\n值班表`, "-"));
   const last = attached.blocks.map((block) => block.textContent).slice(-5);
@@ -72,7 +72,7 @@ test("an official paper has its number outside, and its date at the end, before 
   expect(file.text("word/settings.xml")).toContain("evenAndOddHeaders");
 });
 
-test("paragraphs that are there get another look, whatever their runs had", async () => {
+test("the formatting of existing paragraphs is changed, even if single words have their own", async () => {
   const document = openDocument(
     await makeDocument("# 方案\n\n## 背景\n\n收入**增长**。\n\n| 甲 |\n| --- |\n| 乙 |", "-"),
   );

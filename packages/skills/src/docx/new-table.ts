@@ -16,13 +16,16 @@ import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { formatParagraph } from "./format.ts";
 import type { Words } from "./new-words.ts";
 
-/** One line of a draft's table, and what divides the names from the rest. */
+/** A row of a table in Markdown, and the line between the column names and the rows. */
 const ROW = /^\s*\|(.*)\|\s*$/;
 const DIVIDER = /^[\s|:-]+$/;
-/** Of letters in a usual size, in twentieths of a point. */
+/** The width of a letter of common size, in twentieths of a point. */
 const LETTER = 126;
 const CELL_MARGIN = 230;
-/** Looks of a row that begins or ends elsewhere than the others, or that somebody has added or struck out. */
+/**
+ * Properties that must not be copied to other rows: those of rows that begin or end at another column, and of tracked
+ * changes.
+ */
 const PLACED_ROW: Name[] = ["w:gridBefore", "w:gridAfter", "w:wBefore", "w:wAfter", "w:ins", "w:del"];
 
 /** Lines such as "| 地区 | 金额 |" that follow each other are a table, in one text or in several. */
@@ -49,7 +52,10 @@ const cellsOf = (line: string) =>
         .replace(/<br ?\/?>/g, "\n"),
     );
 
-/** The nearest one that shows its lines: one without them only puts things side by side, such as signatures. */
+/**
+ * Returns the nearest table with visible lines. Tables without lines are only used for the layout, for example of
+ * signatures.
+ */
 export function findModel({ blocks, findStyle }: WordDocument, after: number): Element | undefined {
   const hasLines = (holder: Element | undefined): boolean => {
     if (!holder) return false;
@@ -66,7 +72,7 @@ export function findModel({ blocks, findStyle }: WordDocument, after: number): E
   return tables.find((block) => isElement(block, "w:tbl") && regularRows(block).length > 1 && hasLines(block));
 }
 
-/** Without titles that reach over all columns. */
+/** Returns the rows of a table, without titles that extend over all columns. */
 function regularRows(table: Element): Element[] {
   const rows = tableRows(table);
   const most = Math.max(...rows.map((row) => rowCells(row).length));
@@ -82,7 +88,7 @@ export function tableLike(model: Element, texts: readonly string[][], width: num
   const isNumber = (text: string) => alignColumns([[""], [text]])[0] === "right";
   const places = rowCells(rows[1]!);
   const numeric = alignColumns(texts).map((alignment) => alignment === "right");
-  /** Texts stand like texts there, and numbers like numbers. */
+  /** Texts are formatted like the texts in the existing table, and numbers like its numbers. */
   const lookOf = (column: number) => {
     const same = places.findIndex((cell) => isNumber(cell.textContent ?? "") === numeric[column]);
     const near = nearest(column, widths.length, places.length);
@@ -90,7 +96,7 @@ export function tableLike(model: Element, texts: readonly string[][], width: num
   };
 
   const heights = new Set(rows.map((row) => attribute(child(row, "w:trPr", "w:trHeight"), "w:val")));
-  // Heights that differ were made for other texts.
+  // Row heights are only kept if all are the same. Others were set for certain texts.
   const without: Name[] = heights.size > 1 ? [...PLACED_ROW, "w:trHeight"] : PLACED_ROW;
   for (const [index, cells] of texts.entries()) {
     const source = rows[sourceRow(index, rows.length)]!;
@@ -154,18 +160,21 @@ function copyFrame(source: Element, looks: Name, without: readonly Name[]): Elem
   return copy;
 }
 
-/** The first column looks like the first, the last like the last. */
+/** Returns the column whose formatting is copied: the first for the first one, the last for the last one. */
 function nearest(column: number, count: number, places: number): number {
   return column === count - 1 ? places - 1 : Math.min(column, Math.max(places - 2, 0));
 }
 
-/** Below the names may be a line, and the others may take turns in two colours. */
+/**
+ * Returns the row whose formatting is copied. The first row below the column names may have a special line, and the
+ * colours of the others may alternate.
+ */
 function sourceRow(index: number, count: number): number {
   if (index < 2) return index;
   return count > 4 ? 2 + (index % 2) : Math.max(count - 2, 1);
 }
 
-/** The line below the table belongs to its last row. */
+/** Moves the line at the bottom of the table to the new last row. */
 function endTable(look: Element, last: Element): void {
   const line = child(last, "w:tcPr", "w:tcBorders", "w:bottom");
   if (!line) return;

@@ -14,10 +14,10 @@ import {
   remove,
 } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
-import { replaceText, setParagraphText, textNodes } from "../shared/rich-text.ts";
+import { replaceText, setParagraphText, type TakenText, textNodes } from "../shared/rich-text.ts";
 import { changeWords } from "./fields.ts";
 
-/** A formula may be named without what it says. */
+/** The marks in a text that is read. For a formula, the part with its content may be left out. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
 const MUST_STAY = /^(脚注|尾注|公式)/;
 
@@ -31,11 +31,11 @@ export function createWords(document: WordDocument) {
     nodes.set(name, node);
     if (mark !== `[${name}]`) formulas.set(mark, `[${name}]`);
   }
-  /** Those whose paragraph has new words without them. */
+  /** The notes and formulas that are missing in the new text of their paragraph. */
   const missing = new Set<string>();
   const placed = new Set<string>();
 
-  /** What stands in a text that goes may stand in another one afterwards. */
+  /** Called before a paragraph is deleted, because its notes and formulas may be used in another one. */
   function release(paragraph: Element): void {
     for (const [name, node] of nodes) {
       if (closest(node, "w:p") !== paragraph) continue;
@@ -67,28 +67,26 @@ export function createWords(document: WordDocument) {
     for (const { mark, unit } of units) putIn(paragraph, mark, unit);
   }
 
-  /** Of a text that goes, the note behind it has lost its place too. */
-  function markBetween(
-    paragraph: Element,
-    [first, ...others]: readonly Element[],
-    isGone: boolean,
-  ): string | undefined {
-    if (!first) return undefined;
+  /** One whose place isn't clear when these words go. Behind a clause that goes as a whole, it would end behind another. */
+  function unclearMark(paragraph: Element, { nodes: taken, before, isToEnd }: TakenText, isGone: boolean) {
+    const [first, last] = [taken[0], taken.at(-1)];
+    if (!first || !last) return undefined;
     const all = partsOf(paragraph);
-    const last = all.indexOf(others.at(-1) ?? first);
-    const next = isGone ? textNodes(paragraph, "w").find((node) => all.indexOf(node) > last) : undefined;
-    const between = all.slice(all.indexOf(first), isGone ? next && all.indexOf(next) : last);
+    const isClause = isGone && isToEnd && /^$|[\p{P}\s]$/u.test(before);
+    const next = textNodes(paragraph, "w").find((node) => all.indexOf(node) > all.indexOf(last));
+    const end = isClause ? (next ? all.indexOf(next) : all.length) : all.indexOf(last);
+    const between = all.slice(all.indexOf(first), end);
     return [...nodes].find(([name, node]) => MUST_STAY.test(name) && between.includes(node))?.[0];
   }
 
   return {
     write,
-    /** The paragraph's look with another text. Pictures, notes and fields are not copied. */
+    /** Copies a paragraph with its formatting but with another text. Pictures, notes and fields aren't copied. */
     copy(source: Element, text: string): Element {
       const copy = source.cloneNode(true) as Element;
       dropContent(copy, NOT_COPIED);
       for (const node of childElements(copy)) if (!KEPT.some((name) => isElement(node, name))) remove(node);
-      // A section's end belongs to the paragraph that has it.
+      // The end of a section isn't copied.
       for (const mark of descendants(copy, "w:sectPr")) remove(mark);
       dropIdentity(copy);
       write(copy, text);
@@ -110,10 +108,10 @@ export function createWords(document: WordDocument) {
       }
       write(first ?? (cell.appendChild(create(cell, "w:p")) as Element), text, dropped);
     },
-    /** Gives how often the text was found. */
+    /** Returns how often the text was found. */
     replace(paragraph: Element, find: string, text: string): number {
-      const check = (changed: readonly Element[]) => {
-        const name = markBetween(paragraph, changed, text === "");
+      const check = (taken: TakenText) => {
+        const name = unclearMark(paragraph, taken, text === "");
         if (name)
           throw new Problem(`“${find}”里有 [${name}]，看不出它在新文字里的位置。用 text 改写这一段，写上 [${name}]。`);
       };
@@ -140,7 +138,7 @@ function dropContent(copy: Element, names: readonly Name[]): void {
   }
 }
 
-/** Word tells paragraphs apart by ids that must not come twice. */
+/** Removes the paragraph's id, because Word requires that each id is used only once. */
 function dropIdentity(element: Element): void {
   for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
     for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);

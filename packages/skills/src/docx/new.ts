@@ -8,9 +8,9 @@ import { createBlocks, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
 import { dress, LOOK_SETTINGS } from "./dress.ts";
 
-/** In twentieths of a point, like the margins: A4. */
+/** The size of A4 paper, in twentieths of a point like the margins. */
 const PAGE = { width: 11906, height: 16838 };
-/** They leave about 40 Chinese characters in a line. */
+/** With these margins, a line has about 40 Chinese characters. */
 const MARGINS = { left: 1440, right: 1440, top: 1500, bottom: 1360, header: 800, footer: 700 };
 /** Of a paper by GB/T 9704, whose page numbers stand 7 mm below the text. */
 const OFFICIAL_MARGINS = { left: 1587, right: 1474, top: 2098, bottom: 1984, header: 850, footer: 1250 };
@@ -66,7 +66,9 @@ export async function makeDocument(
   return placeChartNames(new Uint8Array(await Packer.toBuffer(document)));
 }
 
-/** The draft's only top heading is its title. The others then move up a level. */
+/**
+ * If the draft has only one heading of the highest level, that is the title, and the other headings move up a level.
+ */
 function takeTitle({ settings, content }: Draft): Draft {
   const headings = content.children.filter((node) => node.type === "heading");
   const tops = headings.filter((heading) => heading.depth === 1);
@@ -111,7 +113,7 @@ function footer(): Paragraph {
   return new Paragraph({ children: [run], alignment: "center", spacing: { after: 0 } });
 }
 
-/** Where the page is turned over, the number stands at the outer side. */
+/** The footer with the page number at the outer edge, for double-sided printing. */
 function officialFooter(side: "left" | "right"): Footer {
   const run = new TextRun({ children: ["— ", PageNumber.CURRENT, " —"], size: 28, font: "宋体" });
   return new Footer({
@@ -119,7 +121,7 @@ function officialFooter(side: "left" | "right"): Footer {
   });
 }
 
-/** Who writes stands above the middle of the date, which keeps four characters free on its right. */
+/** The author's name is centred above the date, which ends four characters before the right margin. */
 function signature({ author, date }: Draft["settings"]): Paragraph[] {
   const half = SIGNATURE_SIZE / 2;
   const lines = [author, date].filter((line) => line !== undefined && line !== "") as string[];

@@ -2,9 +2,9 @@
 import { create, type Element } from "@velmora/documents/xml.ts";
 
 export interface PlacedPicture {
-  /** Under which the document knows the picture's file. */
+  /** The id under which the document refers to the picture's file. */
   id: string;
-  /** In 914,400ths of an inch. */
+  /** In units of 1/914,400 inch. */
   width: number;
   height: number;
   turn: number;

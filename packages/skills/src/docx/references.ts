@@ -5,7 +5,9 @@ import { readNumbers } from "@velmora/documents/word/numbering.ts";
 import { attribute, closest, descendants } from "@velmora/documents/xml.ts";
 import { listFields } from "./fields.ts";
 
-/** A number is wanted with \r, \n or \w; without them, the text of the clause. */
+/**
+ * Matches references to a clause's number, which have one of the options \r, \n and \w. Others show the clause's text.
+ */
 const REFERENCE = /^\s*REF\s+"?([^\s"\\]+)"?(?=.*\\[rnw]\b)/i;
 /** A reference leaves out the dot that ends a number. */
 const withoutDot = (number: string) => number.replace(/[.．]$/, "");
@@ -41,7 +43,7 @@ export function watchReferences(document: WordDocument): () => string[] {
   };
 }
 
-/** Of the paragraphs that have a mark, which is what references name. */
+/** Returns the numbers of all paragraphs with a bookmark, to which references point. */
 function numbersOfMarks(document: WordDocument): Map<string, string> {
   const numberOf = readNumbers(document.file, document.findStyle);
   const found = new Map<string, string>();

@@ -4,7 +4,9 @@ import { COLORS, FONTS } from "../shared/design.ts";
 
 const font = { ascii: FONTS.latin, hAnsi: FONTS.latin, cs: FONTS.latin, eastAsia: FONTS.chinese };
 
-/** A distance without its rule counts as exact in some programs: lines then print over each other. */
+/**
+ * Includes the rule, because without it, some programs take the line height as exact and print lines over each other.
+ */
 const LINE = { line: 264, lineRule: "auto" } as const;
 
 /** Sizes are in half points, distances in twentieths of a point. */
@@ -17,10 +19,10 @@ function heading(size: number, before: number, after: number, color: string = CO
 
 export const TABLE_STYLE = "VelmoraTable";
 
-/** Of the letters in a table, in half points. */
+/** The font size in tables, in half points. */
 export const TABLE_SIZE = 19;
 
-/** People can choose it for their own tables too. */
+/** The style of tables, which people can also use for their own ones. */
 export const tableStyles = (size: number) => `
 <w:styles xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">
 <w:style w:type="table" w:customStyle="1" w:styleId="${TABLE_STYLE}">

@@ -55,14 +55,14 @@ const thesis = await Packer.toBuffer(
   }),
 );
 
-test("notes and formulas stand where the new words say", () => {
+test("notes and formulas are put where the new text has their marks", () => {
   expect(read(thesis)).toContain("[1] 收入增长[脚注1]，利润持平[脚注2]，均值为[公式1：(a+b)/2]。");
   const turned = change(
     thesis,
     { op: "text", block: 1, with: "均值[公式1]。利润没有变化[脚注2]" },
     { op: "text", block: 2, with: "收入上升[脚注1]。" },
   );
-  // People count the notes in the order of the text.
+  // Notes are numbered in the order of the text.
   expect(read(turned)).toContain("[1] 均值[公式1：(a+b)/2]。利润没有变化[脚注1]\n[2] 收入上升[脚注2]。");
   expect(read(turned)).toContain("脚注1：公报\n脚注2：年鉴");
 });
@@ -73,20 +73,22 @@ test.each<[string, WordOperation[], string]>([
   ["isn't there", [{ op: "text", block: 2, with: "又[脚注3]" }], "没有 [脚注3]"],
   ["loses its place", [{ op: "replace", find: "增长，利润持平", with: "和支出" }], "看不出它在新文字里的位置"],
   ["would go to another sentence", [{ op: "replace", find: "，利润持平", with: "" }], "里有 [脚注2]"],
-])("a note that %s is told", (_, operations, message) => {
+])("a note that %s is reported", (_, operations, message) => {
   expect(() => change(thesis, ...operations)).toThrow(message);
 });
 
-test("a note goes when that is said, and words around it may change", () => {
+test("a note is only deleted if that is requested, and the text around it can be changed", () => {
   const shorter = change(thesis, { op: "text", block: 1, with: "利润持平[脚注2]", drop: ["脚注1", "[公式1]"] });
   expect(read(shorter)).toContain("[1] 利润持平[脚注1]\n");
+  const fewer = change(thesis, { op: "replace", find: "持平", with: "" });
+  expect(read(fewer)).toContain("，利润[脚注2]，");
   const replaced = change(thesis, { op: "replace", find: "增长，利润持平", with: "下降，利润持平" });
   expect(read(replaced)).toContain("收入下降[脚注1]，利润持平[脚注2]");
 });
 
 const TABLE = ["| 地区 | 金额 |", "| --- | --- |", "| 华南 | 980 |", "| 华北 | 1,020 |"];
 
-test("a new table looks like the one that is there", async () => {
+test("a new table gets the formatting of an existing one", async () => {
   const bytes = await makeDocument(
     "正文\n\n| 门店 | 电话 | 面积 |\n| - | - | - |\n| 甲 | 无 | 90 |\n| 乙 | 无 | 80 |\n\n结尾",
     "-",
@@ -103,14 +105,14 @@ test("a new table looks like the one that is there", async () => {
   expect(looks[0]).toEqual({ ...looks[1], width: expect.closeTo(looks[1]!.width, -1) });
 });
 
-test("the first table of a document has lines, and a paragraph behind it", async () => {
+test("the first table of a document gets lines, and a paragraph after it", async () => {
   const changed = change(await makeDocument("正文", "-"), { op: "insert", after: 1, text: TABLE.join("\n") });
   const { blocks } = openDocument(changed);
   expect(blocks.map(({ localName }) => localName)).toEqual(["p", "tbl", "p"]);
   expect(descendants(blocks[1]!, "w:tblBorders")).toHaveLength(1);
 });
 
-test("what was inserted takes part in later formats", async () => {
+test("formatting a range also changes paragraphs that were inserted there before", async () => {
   const changed = change(
     await makeDocument("正文", "-"),
     { op: "insert", after: 1, text: "新段" },

@@ -20,11 +20,11 @@ import {
 import { dataAddress, readPicture } from "../shared/pictures.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 
-/** More than the page's, so that a chart's letters are smaller than the text's. */
+/** Charts are drawn larger and then scaled down by this, so that their letters are smaller than the text. */
 const CHART_SCALE = 1.3;
 const CHART_WIDTH = 640 * CHART_SCALE;
 
-/** In pixels, but for the sizes of its letters. */
+/** Limits for tables: the smallest font size, and the widths of a page in pixels. */
 const TABLE = { smallest: 7, portrait: 642, landscape: 971, points: 9.5, letter: 7.6, margin: 21 };
 
 const LISTED_LEVELS = 3;
@@ -59,7 +59,7 @@ export interface DraftPage {
   html: string;
   /** The text above each page. */
   header: string;
-  /** What may look bad. */
+  /** Possible problems with the layout. */
   warnings: string[];
 }
 

@@ -25,7 +25,7 @@ export async function mergePages(sources: readonly string[]): Promise<{ bytes: U
   return { bytes: await merged.save(), count: merged.getPageCount() };
 }
 
-/** `parts` are lists of pages, parted by "/". Without them each page becomes a file. */
+/** `parts` are lists of pages, separated by "/". Without them, each page becomes a file. */
 export async function splitPages(file: string, parts?: string): Promise<{ name: string; bytes: Uint8Array }[]> {
   const document = await loadPages(file);
   const count = document.getPageCount();
@@ -44,7 +44,7 @@ async function appendPages(target: PDFDocument, source: PDFDocument, pages?: rea
   for (const page of await target.copyPages(source, indexes)) target.addPage(page);
 }
 
-/** Clockwise, on top of how a page is turned already. */
+/** Rotates pages clockwise, in addition to their present rotation. */
 export async function rotatePages(
   file: string,
   angle: number,

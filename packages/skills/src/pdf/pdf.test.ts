@@ -20,7 +20,7 @@ beforeAll(async () => {
       .jpeg()
       .toBuffer(),
   );
-  // Each page has a width of its own, to be told by.
+  // Each page has a different width, by which the test recognises it.
   for (const width of [201, 202, 203, 204]) document.addPage([width, 300]).drawImage(picture);
   scan = await document.save();
   writeFileSync(join(folder, "扫描.pdf"), scan);
@@ -43,7 +43,7 @@ function chinesePdf(lines: [x: number, y: number, hex: string][]): Uint8Array {
   return Buffer.from(`%PDF-1.4\n${body}trailer<</Size 8/Root 1 0 R>>\n%%EOF`);
 }
 
-test("Chinese text is read line by line, with the columns of a table apart", async () => {
+test("Chinese text is read line by line, and the columns of a table are separated", async () => {
   // 金额, 合同
   const pdf = chinesePdf([
     [72, 700, "bdf0b6ee"],
@@ -53,7 +53,7 @@ test("Chinese text is read line by line, with the columns of a table apart", asy
   expect(await withPdf(pdf, (opened) => readPages(opened, "a.pdf"))).toContain("金额\t合同\n合同");
 });
 
-test("scanned pages are named, and their pictures can be looked at", async () => {
+test("scanned pages are reported, and can be saved as pictures", async () => {
   const text = await withPdf(scan, (pdf) => readPages(pdf, "a.pdf", "1-2"));
   expect(text).toContain("第 1、2 页没有文字，多半是扫描件");
   const [picture, ...others] = await withPdf(scan, (pdf) => takePictures(pdf, [2]));
@@ -64,7 +64,7 @@ test("scanned pages are named, and their pictures can be looked at", async () =>
   expect([...data.subarray(0, channels)].map((value) => Math.round(value / 16) * 16).slice(0, 3)).toEqual([256, 0, 0]);
 });
 
-test("pages are put together, taken apart and turned", async () => {
+test("files are merged and split, and pages are rotated", async () => {
   const file = join(folder, "扫描.pdf");
   const widths = async (bytes: Uint8Array) => (await PDFDocument.load(bytes)).getPages().map((page) => page.getWidth());
   expect(await widths((await mergePages([`${file}:3-,1`, file])).bytes)).toEqual([203, 204, 201, 201, 202, 203, 204]);
@@ -76,7 +76,7 @@ test("pages are put together, taken apart and turned", async () => {
   await expect(splitPages(file, "3-9")).rejects.toThrow("没有第 9 页，共 4 页");
 });
 
-test("broken and locked files are refused alike by both readers", async () => {
+test("damaged and locked files are refused with the same messages by both readers", async () => {
   const broken = join(folder, "坏.pdf");
   writeFileSync(broken, "只是文字");
   await expect(loadPages(broken)).rejects.toThrow("坏.pdf 不是完整的 PDF");
@@ -98,11 +98,11 @@ test("broken and locked files are refused alike by both readers", async () => {
 test.each([
   ["是", true],
   ["否", false],
-])("a page with landscape: %s lies on its side: %s", (landscape, isTurned) => {
+])("with the setting landscape: %s, pages are landscape: %s", (landscape, isTurned) => {
   expect(makePage(`---\nlandscape: ${landscape}\n---\n正文`, "-").html.includes("A4 landscape")).toBe(isTurned);
 });
 
-test("a Word draft's settings do for a PDF, too", () => {
+test("the settings of a Word draft also work for a PDF", () => {
   const settings = "title: 年报\nsubtitle: 初稿\nheader: 内部\ncover: 是\ntoc: 是";
   const { html, header } = makePage(`---\n${settings}\n---\n## 一、收入 & 支出\n\n### 门店\n\n正文`, "-");
   expect(header).toBe("内部");
@@ -111,7 +111,7 @@ test("a Word draft's settings do for a PDF, too", () => {
   );
 });
 
-test("a table that only tiny letters fit on the page is told, and wide paper holds it", () => {
+test("a table that only fits on the page with tiny letters is reported, and fits on landscape paper", () => {
   const row = (cell: string) => `|${`${cell}|`.repeat(14)}\n`;
   const table = row("营业收入") + row("-") + row("1,234.50");
   const warn = (settings: string) => makePage(`${settings}${table}`, "-").warnings;
@@ -119,7 +119,7 @@ test("a table that only tiny letters fit on the page is told, and wide paper hol
   expect(warn("---\nlandscape: 是\n---\n")).toEqual([]);
 });
 
-test("what a draft says can't become part of the page's own code", () => {
+test("the text of a draft can't change the code of the page", () => {
   const { html: page } = makePage(
     "---\nauthor: <b>甲</b>\n---\n# 标题 <script>\n\n<script>alert(1)</script>\n\n表：额\n\n| 名 | 额 |\n| - | - |\n| a | 1 |\n\n图：份额\n\n```chart\n名,额\n<script>,1\n```",
     "-",

@@ -39,7 +39,7 @@ async function picturesOf(page: PDFPageProxy): Promise<Required<RawPicture & { d
   });
 }
 
-/** Objects that several pages share have a place of their own. */
+/** Reads an object from the page, or from those that several pages share. */
 function getObject(page: PDFPageProxy, id: string): Promise<RawPicture | null> {
   const objects = id.startsWith("g_") ? page.commonObjs : page.objs;
   return new Promise((resolve) => objects.get(id, resolve));
@@ -57,7 +57,7 @@ const FORMATS: Partial<Record<number, { depth: number; color: number; bits: numb
 function encodePng({ width, height, kind, data }: RawPicture & { data: Uint8Array }): Uint8Array {
   const { depth, color, bits } = FORMATS[kind]!;
   const rowLength = Math.ceil((width * bits) / 8);
-  // Each row begins with a byte that says how it is filtered: not at all.
+  // In a PNG, each row begins with a byte for its filter. 0 means none.
   const rows = Buffer.alloc((rowLength + 1) * height);
   for (let row = 0; row < height; row++) {
     rows.set(data.subarray(row * rowLength, (row + 1) * rowLength), row * (rowLength + 1) + 1);

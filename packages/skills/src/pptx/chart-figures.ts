@@ -27,7 +27,7 @@ export type Figures = readonly (readonly (string | number | null)[])[];
 interface Table {
   names: string[];
   labels: string[];
-  /** By series. */
+  /** A list of values for each series. */
   values: (number | undefined)[][];
 }
 
@@ -80,7 +80,10 @@ function readFigure(given: string | number | null | undefined): number | undefin
   return figure;
 }
 
-/** As many series as the table has columns. New ones look like the last, in the theme's next colour. */
+/**
+ * Adds or deletes series until there is one for each column. New ones are copies of the last one, in the next colour of
+ * the theme.
+ */
 function matchSeries(chart: Element, { names }: Table): Element[] {
   const series = descendants(chart, "c:ser");
   if (series.length === 0 || series.some((entry) => !child(entry, "c:val"))) {
@@ -113,7 +116,7 @@ function areaOf(formula: string | null | undefined): (Area & { sheet: string }) 
   return sheet && /^\$?[A-Z]+\$?\d/.test(area) ? { ...readArea(area, 1), sheet } : undefined;
 }
 
-/** None where the workbook isn't laid out as a table with names above and labels on the left. */
+/** Undefined if the workbook isn't a table with names at the top and labels on the left. */
 function findPlace(series: readonly Element[]): Place | undefined {
   const labels = areaOf(formulaOf(child(series[0]!, "c:cat")));
   if (!labels || labels.left !== labels.right || labels.top < 2) return undefined;
@@ -151,7 +154,7 @@ function fillWorkbook(
   const hasSameNames = names.every((name, index) => workbook.text(sheet.cell(top, left + index + 1)) === name);
   const next = workbook.text(sheet.cell(top, left + names.length + 1));
   if (!hasSameNames || next || old?.bottom !== top + labels.length) dropTables(workbook, sheet);
-  // Rows and columns of the old table that are gone become empty.
+  // Also empties the cells of rows and columns that the new table doesn't have.
   const columns = Math.max(before, names.length);
   for (let index = 0; index < columns; index++) put(top, left + index + 1, names[index]);
   const last = Math.max(old?.bottom ?? 0, top + labels.length);
@@ -191,7 +194,10 @@ function showSeries(series: Element, index: number, { names, labels, values }: T
   matchPoints(series, labels.length);
 }
 
-/** Points may have looks of their own, like the pieces of a pie. New ones get the like in the theme's next colour. */
+/**
+ * Single points can have their own formatting, such as the pieces of a pie. New ones get the same, in the next colour
+ * of the theme.
+ */
 function matchPoints(series: Element, count: number): void {
   for (const points of [childElements(series, "c:dPt"), childElements(child(series, "c:dLbls"), "c:dLbl")]) {
     const numberOf = (point: Element) => Number(attribute(child(point, "c:idx"), "val"));
@@ -208,14 +214,14 @@ function matchPoints(series: Element, count: number): void {
   }
 }
 
-/** In the theme's colour of that number, but for its words. */
+/** Changes everything but the text to the theme's colour with this number. */
 function paint(copy: Element, number: number): void {
   for (const fill of descendants(copy, "a:solidFill")) {
     if (closest(fill, "c:txPr")) continue;
     for (const old of childElements(fill)) remove(old);
     fill.appendChild(create(fill, "a:schemeClr", { val: `accent${(number % 6) + 1}` }));
   }
-  // Another program's mark must not come twice.
+  // This id must not occur twice.
   for (const extension of childElements(copy, "c:extLst")) remove(extension);
 }
 

@@ -29,11 +29,12 @@ export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors,
     dataLabelPosition: type === "bar" ? "outEnd" : type === "line" ? "t" : "ctr",
     catAxisLabelFontSize: text.fontSize,
     catAxisLabelColor: text.color,
-    // The first category stands on top. The library's type forgets this direction.
+    // The first category is at the top. The library's type doesn't know this direction.
     catAxisOrientation: (kind === "bar" ? "maxMin" : "minMax") as "minMax",
-    // So the scale would stand above it.
+    // With that direction, the scale would be at the top.
     ...(kind === "bar" && { valAxisLabelPos: "high" }),
-    // The length of a bar is its message. Left to itself, PowerPoint begins near the smallest one.
+    // Bars must start at 0, because people compare their lengths. By default, PowerPoint starts near the smallest
+    // value.
     ...(type === "bar" && !hasNegative && { valAxisMinVal: 0 }),
     valAxisLabelFontSize: 11,
     valAxisLabelColor: colors.muted,

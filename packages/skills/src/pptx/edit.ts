@@ -62,7 +62,7 @@ export const deckOperation = z.discriminatedUnion("op", [
 
 export type DeckOperation = z.output<typeof deckOperation>;
 
-/** Numbers are those of the deck before the first change. Gives a line for each operation. */
+/** Numbers refer to the deck before the first change. Returns a line for each operation. */
 export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): string[] {
   const { file, slides } = deck;
 
@@ -106,7 +106,7 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
       case "replace": {
         const { find, with: text, slide } = operation;
         if (text.includes("\n")) throw new Problem("替换的文字不能分行。要改成几段，用 text。");
-        // Copies that were made before are slides too, deleted ones no more.
+        // Includes copies that were made by earlier operations, but no deleted slides.
         const all = file.relations(file.main).filter(({ kind }) => kind === "slide");
         const parts = slide === undefined ? all.map(({ target }) => target) : [slideAt(slide).part];
         const paragraphs = [
@@ -190,7 +190,7 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
   });
 }
 
-/** As PowerPoint's own layouts have it, about a centimetre. */
+/** The indent of each level in PowerPoint's own layouts, about a centimetre. */
 const LEVEL_INDENT = 342_900;
 
 /** Each line becomes a paragraph; two spaces in front put it a level deeper. It looks as paragraphs of its level did. */
@@ -207,7 +207,8 @@ function setLines(holder: Element, given: string | readonly string[]): void {
     const model = same ?? old[index] ?? old.at(-1)!;
     const paragraph = model.cloneNode(true) as Element;
     const look = child(paragraph, "a:pPr");
-    // Nothing stood below the last paragraph, so that it may have no distance there.
+    // The last paragraph may have no space after it, because there was nothing below it. It then gets that of the
+    // others.
     const first = old.find((entry) => levelOf(entry) === levelOf(model));
     const space = model === old.at(-1) && index < lines.length - 1 && child(first, "a:pPr", "a:spcAft");
     if (look && space && !child(look, "a:spcAft")) {
@@ -215,7 +216,7 @@ function setLines(holder: Element, given: string | readonly string[]): void {
       insert(look, space.cloneNode(true) as Element, next);
     }
     if (!same && look) {
-      // A margin of its own would hide the new level.
+      // The paragraph's own margin is adjusted, because it would be used instead of that of the new level.
       const margin = attribute(look, "marL");
       const deeper = level - levelOf(paragraph);
       if (margin) setAttribute(look, "marL", Math.max(0, Number(margin) + deeper * LEVEL_INDENT));

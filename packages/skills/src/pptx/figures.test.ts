@@ -1,4 +1,4 @@
-// Last quarter's deck with the new figures.
+// Updates the presentation of the last quarter with new figures.
 import { type Deck, openDeck } from "@velmora/documents/slides/deck.ts";
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, create, descendants, setAttribute } from "@velmora/documents/xml.ts";
@@ -48,7 +48,7 @@ test.each([
       ["一季度", 5],
     ],
   ],
-])("a chart and its workbook take new figures in %s", async (_, data) => {
+])("a chart and its workbook get new figures in %s", async (_, data) => {
   const { text, file } = change(await open(CHART), { op: "chart", ...place, data });
   const [names = [], ...rows] = data;
   for (const [index, name] of names.slice(1).entries()) {
@@ -64,14 +64,14 @@ test.each([
   const sheet = workbook.sheets[0]!;
   expect(sheet.used).toEqual({ top: 1, left: 1, bottom: data.length, right: names.length });
   expect(workbook.text(sheet.cell(2, 2))).toBe(String(rows[0]![1]).replace(",", ""));
-  // The chart points at just these cells.
+  // The chart refers to exactly these cells.
   const formulas = descendants(file.xml(file.list(/charts\/chart\d+\.xml$/)[0]!), "c:f").map(
     (entry) => entry.textContent,
   );
   expect(formulas).toContain(data.length > 2 ? `'Sheet1'!$B$2:$B$${data.length}` : "'Sheet1'!$B$2");
 });
 
-test("a scale that was fixed for the old figures doesn't cut the new ones off", async () => {
+test("if the scale was fixed for the old figures, it is extended for the new ones", async () => {
   const deck = await open(CHART);
   const chart = deck.file.xml(deck.file.list(/charts\/chart\d+\.xml$/)[0]!);
   const scaling = child(descendants(chart, "c:valAx")[0], "c:scaling")!;
@@ -94,7 +94,7 @@ test("the deck's name at the foot of its slides changes with it", async () => {
   expect(change(deck, { op: "replace", find: "汇报", with: "月报" }).text).not.toContain("汇报");
 });
 
-test("rows of a table come and go, and numbers are those of before", async () => {
+test("table rows are added and deleted, and their numbers refer to the table before the changes", async () => {
   const { text } = change(
     await open(TABLE),
     { op: "deleteRow", ...place, row: 2 },
@@ -105,7 +105,7 @@ test("rows of a table come and go, and numbers are those of before", async () =>
   expect(text).toContain("2 | 杭州 | 96 |\n    3 | 宁波 | 58 |\n    4 | 苏州 | 40 |\n    5 | 合计 | 194 |");
 });
 
-test("a cell that reaches over rows grows and shrinks with them", async () => {
+test("a merged cell grows and shrinks if rows are added or deleted", async () => {
   const deck = await open(TABLE);
   const rows = descendants(deck.slides[1]!.shapes[1]!.element, "a:tr");
   const cells = rows.map((row) => child(row, "a:tc")!);
@@ -121,7 +121,7 @@ test("a cell that reaches over rows grows and shrinks with them", async () => {
   expect(spans.filter(Boolean)).toEqual(["2"]);
 });
 
-test("more rows than the slide holds are told", async () => {
+test("a table that no longer fits on its slide is reported", async () => {
   const many: DeckOperation[] = Array.from({ length: 30 }, () => ({ op: "addRow", ...place, cells: ["甲", "1"] }));
   const { lines } = change(await open(TABLE), ...many);
   expect(lines[0]).not.toContain("注意");

@@ -24,7 +24,7 @@ function dressTheme(file: OfficeFile, { fonts: typefaces, colors, chartColors }:
       for (const fonts of descendants(theme, kind)) {
         setAttribute(child(fonts, "a:latin")!, "typeface", latin);
         setAttribute(child(fonts, "a:ea")!, "typeface", chinese);
-        // They would win over the font for Chinese.
+        // Removed, because they would be used instead of the font for Chinese.
         for (const font of childElements(fonts, "a:font")) remove(font);
       }
     }

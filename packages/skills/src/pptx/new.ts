@@ -17,7 +17,7 @@ const SETTINGS = ["title", "author", "date", "color"];
 const TEXT_SIZES = [24, 22, 20, 18, 16, 14];
 const CARD_SIZES = [20, 18, 16, 14, 12];
 const LARGE_CARD_SIZES = [24, 22, ...CARD_SIZES];
-/** In a table, for people at the other end of a room. */
+/** The smallest font size in a table that can still be read from the other end of a room. */
 const SMALLEST_SIZE = 11;
 const CAPTION_HEIGHT = 0.4;
 /** A picture's own size counts 96 pixels an inch; slides are looked at from afar. */
@@ -26,7 +26,7 @@ const LARGEST_PIXEL = 1 / 72;
 export interface Deck {
   bytes: Uint8Array;
   slides: number;
-  /** What may look crowded. */
+  /** Reports slides with too much content. */
   warnings: string[];
 }
 

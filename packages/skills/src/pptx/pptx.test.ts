@@ -76,13 +76,13 @@ test("a draft becomes a whole deck", () => {
   ]) {
     expect(text).toContain(part);
   }
-  // PowerPoint calls a file damaged in which a paragraph's look stands between its runs.
+  // PowerPoint reports a file as damaged if the formatting of a paragraph comes after its first text.
   const { file, slides } = openDeck(deck);
   const looks = slides.flatMap(({ part }) => descendants(file.xml(part), "a:pPr"));
   expect(looks.filter((look) => look.previousSibling)).toEqual([]);
 });
 
-test("the scale of lying bars stands below them, the first one on top", async () => {
+test("in a chart with horizontal bars, the scale is at the bottom and the first bar at the top", async () => {
   const { bytes } = await makeDeck("# 门店\n\n```chart 条形图\n门店,额\n江边,2\n站前,1\n```", "-");
   const { file } = openDeck(bytes);
   const [chart] = file.list(/^ppt\/charts\/chart\d+\.xml$/);
@@ -90,7 +90,7 @@ test("the scale of lying bars stands below them, the first one on top", async ()
   expect(descendants(scale!, "c:tickLblPos").map((place) => place.getAttribute("val"))).toEqual(["high"]);
 });
 
-test("new words keep levels and looks, and a new picture its proportions", () => {
+test("new text keeps the levels and formatting, and a new picture keeps its proportions", () => {
   const changed = change(
     { op: "text", slide: 2, shape: 2, with: ["甲", "  乙", "丙"] },
     { op: "notes", slide: 2, with: "再讲做法" },
@@ -112,7 +112,7 @@ test("new words keep levels and looks, and a new picture its proportions", () =>
   expect(Number(size!.getAttribute("cy")) / Number(size!.getAttribute("cx"))).toBeCloseTo(3, 1);
 });
 
-test("a level that no paragraph had before stands further in", () => {
+test("a paragraph on a new level is indented further", () => {
   const shape = { op: "text", slide: 2, shape: 2 } as const;
   const { slides } = openDeck(change({ ...shape, with: "甲" }, { ...shape, with: ["甲", "  乙"] }));
   const looks = descendants(slides[1]!.shapes[1]!.element, "a:pPr");
@@ -120,7 +120,7 @@ test("a level that no paragraph had before stands further in", () => {
   expect(inner).toBeGreaterThan(outer!);
 });
 
-test("points that are added stand as far apart as the others", async () => {
+test("added bullet points have the same distance as the others", async () => {
   const { bytes } = await makeDeck("# 三件事\n\n- 甲\n- 乙\n- 丙", "-");
   const opened = openDeck(bytes);
   changeDeck(opened, [{ op: "text", slide: 1, shape: 2, with: ["甲", "乙", "丙", "丁"] }]);
@@ -132,14 +132,14 @@ test("points that are added stand as far apart as the others", async () => {
   expect(gaps[0]).toBeDefined();
 });
 
-test("slides are copied with a chart of their own, moved and deleted", () => {
+test("slides are copied together with their charts, moved and deleted", () => {
   const changed = change({ op: "duplicate", slide: 3 }, { op: "delete", slide: 2 }, { op: "move", slide: 5, to: 1 });
   const titles = [...read(changed).matchAll(/标题：(.*)/g)].map(([, title]) => title);
   expect(titles).toEqual(["图", "汇报", "趋势", "趋势", "各地区"]);
   expect(openDeck(changed).file.list(/^ppt\/charts\/chart\d+\.xml$/)).toHaveLength(2);
 });
 
-test("a word is replaced also on copies, and no deleted slide is in the way", () => {
+test("a word is also replaced on copied slides, and deleted ones don't cause errors", () => {
   const changed = change(
     { op: "duplicate", slide: 3 },
     { op: "delete", slide: 2 },
@@ -148,7 +148,7 @@ test("a word is replaced also on copies, and no deleted slide is in the way", ()
   expect([...read(changed).matchAll(/标题：(走势|趋势)/g)].map(([, title]) => title)).toEqual(["走势", "走势"]);
 });
 
-test("a deleted slide leaves the shows that people have put together", () => {
+test("a deleted slide is also removed from custom shows", () => {
   const opened = openDeck(deck);
   const { file, slides } = opened;
   const { documentElement } = file.xml(file.main);
@@ -168,7 +168,7 @@ test.each<[DeckOperation, string]>([
   [{ op: "delete", slide: 9 }, "没有第 9 页，共 5 页"],
   [{ op: "text", slide: 4, shape: 2, with: "x" }, "形状 2 不是文字"],
   [{ op: "replace", find: "没有的话", with: "x" }, "没有找到“没有的话”"],
-])("a mistake is answered with what to do: %o", (operation, message) => {
+])("the message for a mistake says what to do: %o", (operation, message) => {
   expect(() => change(operation)).toThrow(message);
 });
 
@@ -181,12 +181,12 @@ test.each([
   await expect(makeDeck(draft, "-")).rejects.toThrow(message);
 });
 
-test("a crowded slide is reported", async () => {
+test("a slide with too much text is reported", async () => {
   const { warnings } = await makeDeck(`# 首页\n\n---\n# 满\n\n${"- 很长的一条要点，写了许多字。\n".repeat(30)}`, "-");
   expect(warnings).toEqual([expect.stringContaining("第 2 页文字太多")]);
 });
 
-test("a change to one slide leaves the bytes of the others alone, however they are written", () => {
+test("a change to one slide doesn't change the bytes of the others, whatever their formatting", () => {
   const { file, slides } = openDeck(deck);
   for (const { part } of slides) file.write(part, file.text(part).replace("?>", "?>\r\n").replaceAll("/>", " />"));
   const before = file.save();

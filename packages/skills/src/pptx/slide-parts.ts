@@ -50,7 +50,7 @@ function copyPart(file: OfficeFile, part: string, known: Map<string, string>, wi
 export function deleteSlide({ file, slides }: Deck, { part, entry }: Slide): void {
   for (const mention of [...sectionEntries(entry), ...showEntries(entry)]) remove(mention);
   remove(entry);
-  // Links from other slides would lead nowhere, and PowerPoint would call the file damaged.
+  // Removes links from other slides to a deleted one. PowerPoint would report the file as damaged.
   for (const other of slides) {
     if (other.part === part || !file.has(other.part)) continue;
     for (const { id, target } of file.relations(other.part)) {
@@ -92,7 +92,7 @@ function showEntries(entry: Element): Element[] {
 const NOTES_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.notesSlide+xml";
 const EMPTY_NOTES = `<p:notes xmlns:a="${NAMESPACES.a}" xmlns:r="${NAMESPACES.r}" xmlns:p="${NAMESPACES.p}"><p:cSld><p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/><p:sp><p:nvSpPr><p:cNvPr id="2" name="备注"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph type="body" idx="1"/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/><a:p/></p:txBody></p:sp></p:spTree></p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:notes>`;
 
-/** For a slide that has had none. */
+/** Adds notes to a slide without any. */
 export function addNotes(deck: Deck, slide: Slide): Element {
   const { file } = deck;
   const master = file.relations(file.main).find(({ kind }) => kind === "notesMaster")?.target;

@@ -41,7 +41,7 @@ export interface DeckStyle {
   colors: Record<"paper" | "ink" | "muted" | "accent" | "onAccent" | "soft" | "line", string>;
   /** Lighter shades of the accent, by how much white is in them. */
   tints?: Record<string, number>;
-  /** Six. */
+  /** The colours of the first six series. */
   chartColors: string[];
   cover: Layout & { subtitle: TextPlace; details: TextPlace };
   section: Layout & { subtitle: TextPlace };

@@ -11,7 +11,9 @@ import { toPath } from "./files.ts";
 
 const PATIENCE_MS = 60_000;
 
-/** Two characters that look alike are empty boxes. Also names the pictures that are missing. */
+/**
+ * Finds characters without a font: two different ones that look the same are empty boxes. Also finds missing pictures.
+ */
 const INSPECT = `(async () => {
   await document.fonts.ready;
   const draw = (text) => {
@@ -58,7 +60,7 @@ export interface OpenPage {
 }
 
 export async function withPage<Result>(job: PageJob, work: (page: OpenPage) => Promise<Result>): Promise<Result> {
-  // A missing file is told before a missing browser.
+  // Reads the file first, so that a missing file is reported even without a browser.
   if ("file" in job.page) statSync(toPath(job.page.file));
   const program = findBrowser();
   if (!program) {
@@ -134,7 +136,7 @@ async function openPage(client: ProtocolClient, address: string, size: Size | un
     if (!isOwn && !/^(data|blob|about):/.test(url)) requests.add(url);
   });
   on<{ url: string }>("Network.webSocketCreated", ({ url }) => requests.add(url));
-  // Nobody is there to answer, and the page would wait for ever.
+  // Dialogs are closed, because nobody can answer them and the page would wait forever.
   on("Page.javascriptDialogOpening", () => void send("Page.handleJavaScriptDialog", { accept: true }).catch(() => {}));
   await Promise.all(["Page", "Runtime", "Network"].map((domain) => send(`${domain}.enable`)));
   if (size) await send("Emulation.setDeviceMetricsOverride", { ...size, deviceScaleFactor: 1, mobile: false });

@@ -5,7 +5,7 @@ import { textWidth } from "./text-width.ts";
 
 const FONT = 16;
 const LEGEND_HEIGHT = 36;
-/** Beside lying bars, of the whole width. */
+/** The largest share of the width for the labels of horizontal bars. */
 const WIDEST_LABELS = 0.3;
 
 interface Frame {
@@ -109,7 +109,7 @@ function pie(values: readonly number[], { width, height, colors }: Frame): strin
     const share = Math.abs(value) / sum;
     const start = end;
     end += share;
-    // In two halves, since one arc can't make a whole circle.
+    // Drawn in two halves, because a single arc can't be a full circle.
     const arcs = [start + share / 2, end].map((to) => `A${radius},${radius} 0 0 1 ${point(to, radius)}`).join("");
     const [x, y] = point(start + share / 2, radius + 22);
     return [
@@ -130,7 +130,7 @@ function legend(names: readonly string[], { width, height, colors }: Frame): str
   });
 }
 
-/** Round numbers around all values and zero. */
+/** Returns round numbers for the scale, from the smallest value to the largest, including 0. */
 function ticksOf(values: readonly number[]): number[] {
   const [low, high] = [Math.min(0, ...values), Math.max(0, ...values)];
   const rough = (high - low || 1) / 6;

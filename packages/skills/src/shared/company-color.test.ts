@@ -13,11 +13,11 @@ test.each([
   );
 });
 
-test("no place of a deck keeps the program's own colours", () => {
+test("with a company's colour, no part of a deck has the program's own colours", () => {
   const dressed = JSON.stringify(inColor(PLAIN_STYLE, "#C8102E"));
   expect(dressed).not.toMatch(new RegExp(`${COLORS.accent}|${COLORS.soft}|${COLORS.highlight}`));
 });
 
-test("what is no colour is refused", () => {
+test("an invalid colour is refused", () => {
   expect(() => inColor({}, "公司红")).toThrow("#C8102E");
 });

@@ -26,20 +26,20 @@ export function textNodes(paragraph: Element, kind: Kind): Element[] {
 
 /**
  * Puts one text in place of another, wherever it stands. What both have in common stays untouched, with its look.
- * `check` gets the texts that a change takes words from, and may refuse it.
+ * `check` is asked about each change, and may refuse it.
  */
 export function replaceText(
   paragraph: Element,
   kind: Kind,
   find: string,
   text: string,
-  check?: (changed: readonly Element[]) => void,
+  check?: (taken: TakenText) => void,
 ): number {
-  // From the end, so that the places before stay as they are.
+  // Begins at the end, so that earlier positions stay valid.
   const changes = findChanges(find, text).reverse();
   let count = 0;
   for (let from = 0; ; ) {
-    // A new line of Word's cuts a text in two.
+    // In Word, a line break divides the text into two elements.
     const start = textNodes(paragraph, kind)
       .map((node) => node.textContent ?? "")
       .join("")
@@ -48,7 +48,7 @@ export function replaceText(
     for (const change of changes) {
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
-      check?.(nodesWithin(nodes, from, to));
+      check?.(takenText(nodes, from, to));
       replaceRange(nodes, from, to, change.text);
     }
     count++;
@@ -56,13 +56,25 @@ export function replaceText(
   }
 }
 
-function nodesWithin(nodes: readonly Element[], start: number, end: number): Element[] {
+export interface TakenText {
+  /** The texts that lose words. */
+  nodes: Element[];
+  /** What stands before them in the paragraph. */
+  before: string;
+  /** Whether the last of these texts loses its end. */
+  isToEnd: boolean;
+}
+
+function takenText(all: readonly Element[], start: number, end: number): TakenText {
   let offset = 0;
-  return nodes.filter((node) => {
+  const nodes = all.filter((node) => {
     const from = offset;
-    offset += node.textContent?.length ?? 0;
+    offset += length(node);
     return from < end && offset > start;
   });
+  const whole = all.map(({ textContent }) => textContent ?? "");
+  const upToLast = whole.slice(0, all.indexOf(nodes.at(-1)!) + 1).join("");
+  return { nodes, before: whole.join("").slice(0, start), isToEnd: upToLast.length === end };
 }
 
 function replaceRange(nodes: Element[], start: number, end: number, text: string): void {
@@ -81,7 +93,7 @@ function replaceRange(nodes: Element[], start: number, end: number, text: string
 }
 
 interface Change {
-  /** In the old text. */
+  /** The position in the old text. */
   start: number;
   end: number;
   text: string;

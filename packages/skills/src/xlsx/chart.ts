@@ -22,10 +22,10 @@ const TYPES = "application/vnd.openxmlformats-officedocument";
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 /** 16 by 9 centimetres. */
 const SIZE = { cx: 5_760_000, cy: 3_240_000 };
-/** Of a lying bar, with its share of the gaps. */
+/** The height for each horizontal bar, including the gap. */
 const BAR_HEIGHT = 150_000;
 const ROW_HEIGHT = 171_000;
-/** Rows of a table whose chart stands below it. */
+/** If a table has more rows, its chart isn't put below it but beside it. */
 const LONGEST_ABOVE = 60;
 /** In characters: what is wider would be too small to read on upright paper. */
 const WIDEST_UPRIGHT = 130;
@@ -36,7 +36,7 @@ const GRID = '<c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="D9DEE4"/></a:s
 export interface ChartWish {
   from: string;
   type: ChartKind;
-  /** Names of columns. */
+  /** The names of the columns with the labels and with the values. */
   labels: string;
   values: string[];
   title?: string;
@@ -195,10 +195,10 @@ ${hasLegend ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' 
 </c:chart><c:spPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></c:spPr></c:chartSpace>`;
 }
 
-/** Of the values' axis. */
+/** The axis with the values. */
 interface Scale {
   fromZero: boolean;
-  /** Of its figures, where it isn't that of the cells. */
+  /** The number format of the axis, if it isn't that of the cells. */
   format: string | undefined;
 }
 
@@ -211,11 +211,11 @@ function plotXml(kind: ChartKind, series: string, dates: string | undefined, sca
     kind === "line"
       ? `<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>${series}<c:marker val="1"/>${ids}</c:lineChart>`
       : `<c:barChart><c:barDir val="${isLying ? "bar" : "col"}"/><c:grouping val="clustered"/><c:varyColors val="0"/>${series}<c:gapWidth val="60"/>${ids}</c:barChart>`;
-  // The length of a bar is its message. Left to themselves, programs begin near the smallest one.
+  // Bars must start at 0, because people compare their lengths. By default, programs start near the smallest value.
   const least = scale.fromZero && kind !== "line" ? '<c:min val="0"/>' : "";
   const marks = (format?: string) =>
     `<c:numFmt formatCode="${escapeXml(format ?? "General")}" sourceLinked="${format ? 0 : 1}"/><c:majorTickMark val="none"/><c:minorTickMark val="none"/>`;
-  // Lying bars begin at the top, as the rows do; their scale stays at the bottom.
+  // Horizontal bars are in the same order as the rows, from the top. The scale stays at the bottom.
   return `${plot}
 <c:catAx><c:axId val="1"/><c:scaling><c:orientation val="${isLying ? "maxMin" : "minMax"}"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "l" : "b"}"/>
 ${marks(dates)}<c:tickLblPos val="low"/>${GRID}<c:crossAx val="2"/><c:crosses val="autoZero"/></c:catAx>

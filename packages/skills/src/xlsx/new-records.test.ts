@@ -7,7 +7,7 @@ import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
 
 type Row = (string | number | null)[];
 
-/** As it is found a month later, in its saved file. */
+/** Saves the workbook and opens it again. */
 function saved(sheets: Record<string, Row[]>): Workbook {
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(
@@ -51,7 +51,7 @@ const FIRST: Row[] = [
   ["1月", 10, "=B2*3"],
   ["合计", "=SUM(B2:B2)", "=SUM(C2)"],
 ];
-/** Typed row by row, without "$". */
+/** A table with formulas as people type them, without "$". */
 const BY_HAND: Row[] = [
   ["月份", "金额", "累计", "占比"],
   ["1月", 10, "=SUM(B2:B2)", "=B2/SUM(B2:B4)"],
@@ -110,12 +110,12 @@ test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
   ["the newest first", NEWEST_FIRST, [insert(2, ["利息", 1])], "C", ["余额", "121", "120", "70", "100", ""]],
   ["the newest first, in between", NEWEST_FIRST, [insert(3, ["利息", 1])], "C", ["余额", "121", "71", "70", "100", ""]],
   ["a total above the newest", NEWEST_FIRST, [insert(2, ["利息", 1])], "B", ["金额", "1", "50", "-30", "", "21"]],
-])("new records go on with %s", (_, rows, operations, letter, expected) => {
+])("new records continue %s", (_, rows, operations, letter, expected) => {
   const { workbook } = change(saved({ 表: rows }), ...operations);
   expect(column(workbook, letter)).toEqual(expected);
 });
 
-test("reports take in records that come after the last one, and a part of a table doesn't grow by itself", () => {
+test("reports include records that are added at the end, but formulas for a part of a table aren't extended", () => {
   const books = saved({
     表: LEDGER,
     报表: [["=SUM(表!C3:C4)", '=SUMIFS(表!$C$2:$C$4,表!$A$2:$A$4,"房租")', "=SUM(表!C4:C4)", "=表!D4"]],
@@ -126,7 +126,7 @@ test("reports take in records that come after the last one, and a part of a tabl
   expect(["A", "B", "C", "D"].map((letter) => column(workbook, letter, "报表")[0])).toEqual(["35", "35", "0", "120"]);
 });
 
-test("a new record looks like the others, can be seen and printed, and is no second row of names", () => {
+test("a new record is formatted like the others, is visible and printed, and doesn't look like the column names", () => {
   const workbook = saved({ 表: MONTHS.slice(0, 4) });
   const sheet = workbook.sheet("表");
   sheet.rows.get(4)!.attributes.hidden = "1";
@@ -200,7 +200,7 @@ test.each<[string, WorkbookOperation[], string]>([
     ],
     "A1:C5",
   ],
-])("a table that was made with Ctrl+T grows with records that %s, but not with a total", (_, operations, area) => {
+])("a table that was made with Ctrl+T is extended by records that %s, but not by a total", (_, operations, area) => {
   const total: Row[] = [["合计", "=SUM(B2:B5)"]];
   const { workbook, lines } = change(withTable(), ...operations, set("A6", total));
   expect(column(workbook, "C", "订单")).toEqual(["金额", "30", "50", "20", "12", ""]);

@@ -52,7 +52,7 @@ const sourceOf = (workbook: Workbook) => {
   ];
 };
 
-test("a pivot table takes new records in when Excel opens the file, and until then it is said to be old", async () => {
+test("a pivot table includes new records as soon as Excel opens the file, and is reported as out of date until then", async () => {
   const workbook = withPivot();
   expect(changeWorkbook(workbook, [{ op: "set", sheet: "明细", cell: "D9", value: "备注" }])).toHaveLength(1);
   expect(sourceOf(workbook)).toEqual(["明细", "A1:B3", null]);
@@ -70,7 +70,7 @@ test("a pivot table takes new records in when Excel opens the file, and until th
   expect(await readWorkbook(saved, "表.xlsx", {})).toContain("A4:B6 是透视表“透视表1”，在 Excel 里打开时刷新");
 });
 
-test("what stands in a pivot table isn't changed by hand, and one without its data isn't refreshed", () => {
+test("cells of a pivot table can't be changed, and a pivot table whose data is gone isn't refreshed", () => {
   const workbook = withPivot();
   for (const operation of [
     { op: "set", sheet: "透视", cell: "B4", value: 5 },

@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
 
-/** A workbook as Excel has saved it: formulas with results that may be beyond us. */
+/** A workbook that was saved by Excel. Its formulas have results that this program may not be able to calculate. */
 function saved(rows: (string | number | null)[][], cells: Record<string, Cell> = {}): Workbook {
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows }]);
@@ -25,7 +25,7 @@ function column(workbook: Workbook, letter: string) {
   return values.map((value) => (value instanceof CellError ? value.code : value));
 }
 
-test("what only Excel can work out stays, is used by others, and is named once its inputs change", () => {
+test("results that only Excel can calculate are kept and used by other formulas, and are reported when their inputs change", () => {
   const workbook = saved([[1], [2], [3], [4]], {
     B1: { formula: "MYFUNC(A1)+A2", value: "70" },
     B2: { formula: "B1*2", value: "140" },
@@ -42,14 +42,14 @@ test("what only Excel can work out stays, is used by others, and is named once i
   expect(column(workbook, "B").slice(0, 4)).toEqual([70, 140, 33, "外部4"]);
 });
 
-test("a new formula that only Excel knows has no result yet, and neither have those that use it", () => {
+test("a new formula that only Excel can calculate has no result yet, nor have formulas that use it", () => {
   const workbook = saved([[1]]);
   const lines = changeWorkbook(workbook, [set("B1", "=MYFUNC(A1)"), set("B2", "=IFERROR(B1,0)+1"), set("B3", "=A1+1")]);
   expect(column(workbook, "B")).toEqual([undefined, undefined, 2]);
   expect(lines.at(-1)).toContain("算不出 2 个公式");
 });
 
-test("a total that couldn't be worked out for a while is right again once its inputs are", () => {
+test("a total with errors in its inputs is correct again as soon as these are", () => {
   const workbook = saved([[1], [2], ["=SUM(A1:A2)", "=A1/A3"]]);
   changeWorkbook(workbook, [set("A2", "=MYFUNC(A1)")]);
   expect(column(workbook, "A")).toEqual([1, undefined, undefined]);
@@ -58,7 +58,7 @@ test("a total that couldn't be worked out for a while is right again once its in
   expect([column(later, "A"), column(later, "B")[2]]).toEqual([[1, 9, 10], 0.1]);
 });
 
-test("sheets that LibreOffice names without quotes are followed", () => {
+test("references that LibreOffice has written without quotes are recognised", () => {
   const workbook = saved([[1], [2]], { B1: { formula: "SUM(2月!A1:A2)", value: "7" } });
   changeWorkbook(workbook, [{ op: "addSheet", name: "2月", rows: [[3], [4]] }]);
   const stored = new Workbook(workbook.save());
@@ -78,7 +78,7 @@ test("formulas that need the whole of a range are stored so that Excel works thr
   expect(details).toEqual([{ t: "array", ref: "C1" }, undefined, undefined]);
 });
 
-test("an array formula brings all its cells up to date, and a table of Excel's own stops nobody", () => {
+test("an array formula updates all its cells, and a data table of Excel doesn't prevent other calculations", () => {
   const workbook = saved([[1], [2], [3]], {
     B1: { formula: "A1:A3*2", formulaDetails: { t: "array", ref: "B1:B3" }, value: "2" },
     B2: { value: "4" },
@@ -105,7 +105,7 @@ test.each<[string, Cell, Cell, (string | number)[]]>([
   },
 );
 
-test("formulas may wait for thousands of others, or for themselves", () => {
+test("formulas may depend on thousands of others, or on themselves", () => {
   const count = 3000;
   const workbook = saved(Array.from({ length: count }, (_, row) => [row === count - 1 ? 1 : `=A${row + 2}+1`]));
   const lines = changeWorkbook(workbook, [set(`A${count}`, 2), set("B1", "=SUM(B1:B2)"), set("C1", "=A1")]);
@@ -113,7 +113,7 @@ test("formulas may wait for thousands of others, or for themselves", () => {
   expect(lines.at(-1)).toBe("1 个公式引用了自己（循环引用），要修正：表!B1（SUM(B1:B2)）");
 });
 
-test("a part of what an array formula fills isn't changed by itself", () => {
+test("single cells of an array formula can't be changed", () => {
   const details = { t: "array", ref: "B1:B2" };
   const workbook = saved([[1], [2]], {
     B1: { formula: "A1:A2", formulaDetails: details, value: "1" },

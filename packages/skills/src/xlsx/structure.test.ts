@@ -53,7 +53,7 @@ const SALES: WorkbookOperation[] = [
   { op: "chart", from: "明细", type: "pie", labels: "地区", values: ["金额"] },
 ];
 
-/** With a name, a merged cell and a rule, as people add them. */
+/** A report with a defined name, a merged cell and a conditional format. */
 function report(): Workbook {
   const { workbook } = change(new Workbook(blankWorkbook()), ...SALES);
   const { root } = workbook;
@@ -71,7 +71,7 @@ function report(): Workbook {
 const texts = (workbook: Workbook, name: Name, part?: string) =>
   descendants(part ? workbook.file.xml(part) : workbook.root, name).map((node) => node.textContent);
 
-test("rows come in between, and everything that names cells below follows", () => {
+test("if rows are inserted, all references to cells below are adjusted", () => {
   const { workbook, lines } = change(report(), { op: "insertRows", sheet: "明细", before: 4, rows: [["华北", 4]] });
   expect(lines[0]).toBe("在 明细 第 4 行前插入 1 行，合计已经包含新行。引用整列数据的 图表 已延长到新行");
   expect(texts(workbook, "c:f", "xl/charts/chart1.xml")).toContain("'明细'!$B$2:$B$4");
@@ -89,7 +89,7 @@ test("rows come in between, and everything that names cells below follows", () =
   expect(workbook.styles.numberFormat(sheet.cell(4, 2)?.style)).toBe("#,##0");
 });
 
-test("a new row gets the formula that its column has in each row", () => {
+test("a new row gets the formulas that its columns have in all other rows", () => {
   const rows = [
     ["品名", "数量", "单价", "金额"],
     ["桌", 2, 10, "=B2*C2"],
@@ -116,7 +116,7 @@ test("a new row gets the formula that its column has in each row", () => {
   expect(grid(workbook, "报价").map((row) => row[3])).toEqual(["金额", "10", "20", "30", "40", "5", "105"]);
 });
 
-test("who writes beside what is printed is told", () => {
+test("values outside of the printed area are reported", () => {
   const workbook = report();
   const name = create(workbook.root, "x:definedName", { name: "_xlnm.Print_Area", localSheetId: 0 }, "明细!$A$1:$B$4");
   descendants(workbook.root, "x:definedNames")[0]!.appendChild(name);
@@ -134,7 +134,7 @@ test("a chart keeps the values that its cells have", () => {
   expect(texts(workbook, "c:v", "xl/charts/chart1.xml")).toEqual(["金额", "华东", "华南", "1", "7"]);
 });
 
-test("a renamed sheet is found by formulas, names and charts", () => {
+test("formulas, names and charts refer to a renamed sheet by its new name", () => {
   const { workbook } = change(report(), { op: "renameSheet", sheet: "明细", name: "1月 明细" });
   expect(workbook.sheet("汇总").cell(2, 1)!.formula).toBe("'1月 明细'!B4");
   expect(grid(workbook, "汇总")[1]).toEqual(["3", "1.5明细!B4"]);
@@ -143,7 +143,7 @@ test("a renamed sheet is found by formulas, names and charts", () => {
   expect(() => change(report(), { op: "renameSheet", sheet: "明细", name: "汇总" })).toThrow("已有工作表“汇总”");
 });
 
-test("a sheet that others need is deleted only with their results kept, and one stays to be seen", () => {
+test("a sheet that others refer to is only deleted if their results are kept, and the last visible one can't be deleted", () => {
   expect(() => change(report(), { op: "deleteSheet", sheet: "明细" })).toThrow(
     "“明细”还被引用：2 个公式（汇总!A2、汇总!B2）。加 keepResults: true",
   );
@@ -159,7 +159,7 @@ test("a sheet that others need is deleted only with their results kept, and one 
   expect(() => change(hidden, { op: "deleteSheet", sheet: "汇总" })).toThrow("至少要留一张看得见的工作表");
 });
 
-test("who adds a sheet for a month is told what sums up the others", () => {
+test("if a sheet for a new month is added, formulas that sum up the other months are reported", () => {
   const months = ["1月", "2月"].map((name): WorkbookOperation => ({ op: "addSheet", name, rows: [["金额"], [5]] }));
   const rows = [["=SUM('1月:2月'!A2)", "=SUM('1月'!A2,'2月'!A2)"]];
   const { workbook } = change(new Workbook(blankWorkbook()), ...months, { op: "addSheet", name: "全年", rows });
@@ -171,7 +171,7 @@ test("who adds a sheet for a month is told what sums up the others", () => {
   ]);
 });
 
-test("the tables of several files come together, below each other and beside each other", () => {
+test("tables of several files are joined below each other or beside each other", () => {
   const file = (name: string, text: string) => {
     writeFileSync(join(folder, name), text);
     return join(folder, name);
@@ -183,7 +183,7 @@ test("the tables of several files come together, below each other and beside eac
   };
   const files = [
     file("1月.csv", "单号,日期,金额\n001,2026-01-05,10\n合计,,10\n"),
-    // A web page that calls itself a workbook.
+    // A web page with the extension of a workbook.
     file("2月.xls", "<table><tr><th>金额<th>单号<th>备注</tr><tr><td>20<td>002<td>急&#20214;</tr></table>"),
   ];
   const customers = file("客户.csv", "订单号,地区,等级\n002,华东,A\n002,华南,B\n");
@@ -205,7 +205,7 @@ test("the tables of several files come together, below each other and beside eac
   expect(lines.join("\n")).toContain("1 行没对上，那里空着，如 001。注意：对方有 1 个重复的“订单号”，取第一条，如 002");
 });
 
-test("a table that comes below others keeps what its merged cells say, and comes once", () => {
+test("a table with merged cells keeps their values when it is joined to others, and isn't added twice", () => {
   const rows = [
     ["部门", "姓名"],
     ["生产部", "王伟"],
@@ -226,11 +226,11 @@ test("a table that comes below others keeps what its merged cells say, and comes
 test.each([
   ["SUM(A1:A9)+$A$5+B:B+4:6", "SUM(A1:A11)+$A$7+B:B+4:8"],
   ['明细!A5+汇总!A5+"A5"&表1[A5]+LOG10(A4)+[1]明细!A5', '明细!A7+汇总!A5+"A5"&表1[A5]+LOG10(A4)+[1]明细!A5'],
-])("the formula %s reads %s once two rows have come in before the fifth", (formula, moved) => {
+])("the formula %s becomes %s if two rows are inserted before the fifth", (formula, moved) => {
   expect(changeAreas(formula, "明细", "明细", (area) => moveRows(area, 5, 2))).toBe(moved);
 });
 
-test("only the sheet that is meant gets its new name in a formula", () => {
+test("if a sheet is renamed, formulas only change for this sheet", () => {
   expect(renameInFormula("'明细'!A1+明细2!A1+SUM(明细:汇总!B1)&\"明细!\"+[1]明细!A1", "明细", "新")).toBe(
     "'新'!A1+明细2!A1+SUM('新:汇总'!B1)&\"明细!\"+[1]明细!A1",
   );
