@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ModelStep } from "../../services/local/models/model-server.ts";
+import { createConversation } from "../../src/main/lib/chat/conversation-index.ts";
 import { WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { openWorldOfOwnModels } from "./own-models.ts";
 
@@ -144,5 +145,14 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
       .toEqual(typeof end === "string" ? end : expect.stringMatching(end));
     await drain();
   }
+
+  const conversation = createConversation().id;
+  server.push({ text: "<think>Hm.</think>Hello." }, { text: "Again." });
+  await chat("Hi", MODEL, conversation);
+  await chat("And?", MODEL, conversation);
+  expect(server.requests.at(-1)!.body.messages).toContainEqual({
+    role: "assistant",
+    content: "<think>Hm.</think>Hello.",
+  });
   await close();
 });

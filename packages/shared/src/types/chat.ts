@@ -51,6 +51,8 @@ export interface ConversationMessage {
   error?: string;
   /** It ended at the model's length limit. */
   cutShort?: boolean;
+  /** The whole text with the model's thoughts in it, if it has written them there. The model gets it back like that. */
+  asWritten?: string;
   /** The provider doesn't accept the message before it, which is left out of later requests. */
   refused?: boolean;
 }

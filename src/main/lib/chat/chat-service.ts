@@ -99,7 +99,9 @@ async function answer(
     stopping: signals.stop.aborted,
   };
   signals.soFar = soFar;
-  const store = (end: Pick<ConversationMessage, "stopped" | "cutShort" | "error" | "refused">): string => {
+  const store = (
+    end: Pick<ConversationMessage, "stopped" | "cutShort" | "asWritten" | "error" | "refused">,
+  ): string => {
     const { content, reasoning, toolActivities } = soFar;
     const written = content.trim() && {
       content,

@@ -28,6 +28,7 @@ export function readReply(
     });
     return { ...said, toolCalls };
   }
+  if (tools.length === 0) return said;
   const { text } = readThoughts(said.content);
   const written = said.stopReason === "max_tokens" ? undefined : readCalls(text, tools, heard);
   if (!written) return said;

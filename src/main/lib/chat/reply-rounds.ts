@@ -17,6 +17,7 @@ import {
   TOLD_AT,
 } from "@velmora/shared/utils/answers/repeated-calls.ts";
 import { WRITTEN_CALL } from "@velmora/shared/utils/answers/written-calls.ts";
+import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { type ModelRefusal, SHORTEST_TOLD_WAIT_SECONDS } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { findDirectModel } from "../adapters/models/direct-requests.ts";
 import { executeToolCalls } from "../chat-tools/tool-calls.ts";
@@ -46,6 +47,7 @@ export interface ReplyListener extends LiveListener {
 export interface ReplyEnd {
   /** It was cut off at the model's length limit. */
   cutShort?: true;
+  asWritten?: string;
 }
 
 interface ReplyOrder {
@@ -65,7 +67,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
   const { input, channel, credential, signals, listener } = order;
   const { conversationId, modelId, attachments, thinkingEnabled } = input;
   const signal = signals.stop;
-  let history = await unless(signal, () => enrichHistoryWithDocuments(order.history));
+  let history = await unless(signal, () => enrichHistoryWithDocuments(order.history.map(asWrittenBy(modelId))));
   const userMessage = await unless(signal, () => enrichMessageWithDocuments(input.userMessage, attachments));
   const officialCloud = channel.officialCloud && { baseUrl: channel.baseUrl, getApiKey: credential.current };
   const { tools, systemPromptAppend } = getEnabledTools(input.enabledToolIds, { officialCloud: !!officialCloud });
@@ -152,7 +154,14 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
       continue;
     }
     if (said.toolCalls.length === 0 || stopReason !== "tool_use") {
-      return stopReason === "max_tokens" ? { cutShort: true } : {};
+      const all = [
+        ...continuationMessages.flatMap((turn) => (turn.role === "assistant" ? turn.content : [])),
+        said.content,
+      ];
+      return {
+        ...(stopReason === "max_tokens" && { cutShort: true }),
+        ...(all.some((text) => readThoughts(text).thinking) && { asWritten: all.filter(Boolean).join("\n\n") }),
+      };
     }
     const context = { officialCloud, onResult: listener.onToolActivity };
     const results = await unless(signals.quit, () => executeToolCalls(said.toolCalls, context));
@@ -170,6 +179,10 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
   await askOn(false);
   return {};
 }
+
+/** Other models don't get the thoughts. */
+const asWrittenBy = (modelId: string) => (message: ConversationMessage) =>
+  message.asWritten && message.model === modelId ? { ...message, content: message.asWritten } : message;
 
 /** The newer half, from a message of the person on. */
 function withoutOlderHalf(history: ConversationMessage[]): ConversationMessage[] {
