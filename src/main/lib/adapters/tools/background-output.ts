@@ -108,7 +108,8 @@ async function readUntil(end: AbortSignal, read: () => Promise<void>): Promise<v
 
 /** Another shell that Bash, which may stand in for it, runs the command as it is. */
 function redirect(command: string, folder: string): string {
-  const [log, end, left, latest] = [LOG, END, LEFT, "latest"].map((name) => quote(join(folder, name)));
+  const at = (name: string) => quote(join(folder, name));
+  const [log, end, left, latest] = [at(LOG), at(END), at(LEFT), at("latest")];
   // "dd" says how many whole and partial pieces it has read, such as "198+2 records in": fewer mean that there will be no
   // more. If the file can't take them, "cat" does, so that nobody who writes has to wait.
   const write = `exec > /dev/null 2>&1
