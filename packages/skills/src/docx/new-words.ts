@@ -68,11 +68,11 @@ export function createWords(document: WordDocument) {
   }
 
   /** One whose place isn't clear when these words go. Behind a clause that goes as a whole, it would end behind another. */
-  function unclearMark(paragraph: Element, { nodes: taken, before, isToEnd }: TakenText, isGone: boolean) {
+  function unclearMark(paragraph: Element, { nodes: taken, words, before, isToEnd }: TakenText, isGone: boolean) {
     const [first, last] = [taken[0], taken.at(-1)];
     if (!first || !last) return undefined;
     const all = partsOf(paragraph);
-    const isClause = isGone && isToEnd && /^$|[\p{P}\s]$/u.test(before);
+    const isClause = isGone && isToEnd && (/^$|[\p{P}\s]$/u.test(before) || /^[\p{P}\s]/u.test(words));
     const next = textNodes(paragraph, "w").find((node) => all.indexOf(node) > all.indexOf(last));
     const end = isClause ? (next ? all.indexOf(next) : all.length) : all.indexOf(last);
     const between = all.slice(all.indexOf(first), end);

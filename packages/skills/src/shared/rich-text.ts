@@ -59,7 +59,8 @@ export function replaceText(
 export interface TakenText {
   /** The texts that lose words. */
   nodes: Element[];
-  /** What stands before them in the paragraph. */
+  words: string;
+  /** What stands before these words in the paragraph. */
   before: string;
   /** Whether the last of these texts loses its end. */
   isToEnd: boolean;
@@ -74,7 +75,8 @@ function takenText(all: readonly Element[], start: number, end: number): TakenTe
   });
   const whole = all.map(({ textContent }) => textContent ?? "");
   const upToLast = whole.slice(0, all.indexOf(nodes.at(-1)!) + 1).join("");
-  return { nodes, before: whole.join("").slice(0, start), isToEnd: upToLast.length === end };
+  const text = whole.join("");
+  return { nodes, words: text.slice(start, end), before: text.slice(0, start), isToEnd: upToLast.length === end };
 }
 
 function replaceRange(nodes: Element[], start: number, end: number, text: string): void {
