@@ -99,8 +99,6 @@ function inLink(link: Element, sheet: Sheet): FormulaPlace[] {
   return [{ text, write, sheet, kind: "规则" }];
 }
 
-/** LibreOffice also writes names such as "1月" without quotes. */
-
 /** Names of the same kind, such as "8月" and "9月". */
 const kindOf = (name: string) => name.replace(/[\d〇一二三四五六七八九十]+/g, "#");
 

@@ -67,6 +67,14 @@ const NEWEST_FIRST: Row[] = [
   ["合计", "=SUM(B2:B4)", null],
 ];
 
+/** The last record has a discount. */
+const EXCEPTIONS: Row[] = [
+  ["品名", "数量", "金额"],
+  ["甲", 1, "=B2*10"],
+  ["乙", 2, "=B3*10"],
+  ["丙", 3, "=B4*5"],
+];
+
 const EMPTY_ROW: WorkbookOperation = { op: "insertRows", sheet: "表", before: 4 };
 
 test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
@@ -107,6 +115,7 @@ test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
     ["占比", "0.1", "0.2", "0.2", "0.1", "0.4", ""],
   ],
   ["a single record", FIRST, [insert(3, ["2月", 20])], "C", ["金额", "30", "60", "90"]],
+  ["amounts after an exception", EXCEPTIONS, [insert(5, ["丁", 4])], "C", ["金额", "10", "20", "15", "40"]],
   ["the newest first", NEWEST_FIRST, [insert(2, ["利息", 1])], "C", ["余额", "121", "120", "70", "100", ""]],
   ["the newest first, in between", NEWEST_FIRST, [insert(3, ["利息", 1])], "C", ["余额", "121", "71", "70", "100", ""]],
   ["a total above the newest", NEWEST_FIRST, [insert(2, ["利息", 1])], "B", ["金额", "1", "50", "-30", "", "21"]],
@@ -124,6 +133,11 @@ test("reports include records that are added at the end, but formulas for a part
   expect(lines[0]).toContain("引用整列数据的 报表!A1、报表!B1 已延长到新行。注意：报表!D1 引用的区域只到新行旁边");
   expect(lines[1]).toBe("在 表 第 6 行前插入 1 行");
   expect(["A", "B", "C", "D"].map((letter) => column(workbook, letter, "报表")[0])).toEqual(["35", "35", "0", "120"]);
+});
+
+test("a total that names each record by itself is said to leave out the new one", () => {
+  const { lines } = change(saved({ 表: [...LEDGER, ["合计", "=B3+B4", "=C3+C4"]] }), insert(5, ["运费", null, 5]));
+  expect(lines[0]).toContain("注意：表!C6 引用的区域只到新行旁边");
 });
 
 test("a new record is formatted like the others, is visible and printed, and doesn't look like the column names", () => {

@@ -96,11 +96,14 @@ export class Followers {
     this.#last = from - 1;
     this.#next = nextFilled(sheet, from);
     this.#first = sheet.used ? findTable(workbook, sheet).first : 0;
+    // What comes above a table's names is no record.
+    const isTitle = from < this.#first && !this.#hasNumbers(this.#first - 1);
+    if (isTitle) this.#rows = { ...rows, records: 0 };
     // Where nothing moves, only what names the last row can change.
     const places = formulaPlaces(workbook).filter(({ text }) => moved > 0 || text.includes(String(this.#last)));
     const isClosed = this.#readNext(places);
     this.#isAtEnd = Boolean(columns) || this.#next !== from || isClosed || isBelowRecords(workbook, sheet, from);
-    this.#isFirst = !this.#isAtEnd && this.#isBeginning(from);
+    this.#isFirst = !isTitle && !this.#isAtEnd && this.#isBeginning(from);
     this.model = this.#isFirst ? from : from === this.#first ? undefined : this.#last;
     this.#changes = places.flatMap((place) => {
       const changed = this.#change(place);
@@ -226,9 +229,17 @@ export class Followers {
     const endsAbove = bottom === this.#last;
     const isMissed = isRange
       ? top < bottom && (endsAbove || top === from)
-      : endsAbove && this.#isAtEnd && isCarriedOn(sheet, this.#last, left);
+      : endsAbove && ((this.#isAtEnd && isCarriedOn(sheet, this.#last, left)) || this.#addsUp(place, left));
     if (isMissed) this.#tell(this.missed, place);
     return moveRows(area, from, moved);
+  }
+
+  /** Whether the next row names several records by themselves, as "B2+B3" does. */
+  #addsUp(place: FormulaPlace, column: number): boolean {
+    const { sheet, filled } = this.#rows;
+    if (!this.#isNext(place) || !filled.has(column)) return false;
+    const named = areasNamed(place.text, sheet.name, sheet.name);
+    return named.some((area) => area?.left === column && !area.isRange && area.bottom < this.#last);
   }
 
   /** Cells are named by the places that they get. */

@@ -70,6 +70,12 @@ test("a pivot table includes new records as soon as Excel opens the file, and is
   expect(await readWorkbook(saved, "表.xlsx", {})).toContain("A4:B6 是透视表“透视表1”，在 Excel 里打开时刷新");
 });
 
+test("a title above the data doesn't become a part of it", () => {
+  const workbook = withPivot();
+  const [line] = changeWorkbook(workbook, [{ op: "insertRows", sheet: "明细", before: 1, rows: [["2026 年"]] }]);
+  expect([line, ...sourceOf(workbook)]).toEqual(["在 明细 第 1 行前插入 1 行", "明细", "A2:B4", null]);
+});
+
 test("cells of a pivot table can't be changed, and a pivot table whose data is gone isn't refreshed", () => {
   const workbook = withPivot();
   for (const operation of [

@@ -79,19 +79,25 @@ interface Model {
 function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, Model> {
   const found = new Map<number, Model>();
   // A formula among plain numbers is an exception, unless it builds on them.
-  const isAmongNumbers = ({ row, column }: InCell) =>
-    typeof workbook.value(sheet.cell(row < from ? row - 1 : row + 1, column)) === "number" &&
-    !isCarriedOn(sheet, row, column);
-  const places = [from - 1, from]
+  const isAmongNumbers = ({ row, column }: InCell) => {
+    const beside = sheet.cell(row < from ? row - 1 : row + 1, column);
+    return typeof workbook.value(beside) === "number" && !beside?.formula && !isCarriedOn(sheet, row, column);
+  };
+  // The last record can be an exception itself, such as one with a discount.
+  const beforeLast = from - 2;
+  const places = [from - 1, from, beforeLast]
     .filter((row) => !isBelowRecords(workbook, sheet, row))
     .flatMap((row) =>
       [...(sheet.rows.get(row)?.cells ?? [])].flatMap(([column, { formula: text, formulaDetails }]) => {
         const place = { text: text ?? "", sheet, row, column };
-        return text && !formulaDetails?.t ? { place, copied: asCopied(place) } : [];
+        const isMeant = text && !formulaDetails?.t && (row !== beforeLast || sheet.cell(from - 1, column)?.formula);
+        return isMeant ? { place, copied: asCopied(place) } : [];
       }),
     );
   // A table that has only begun has no two rows alike.
-  const alone = places.filter(({ place, copied }) => isOfRecord(place, copied) && !isAmongNumbers(place));
+  const alone = places.filter(
+    ({ place, copied }) => place.row !== beforeLast && isOfRecord(place, copied) && !isAmongNumbers(place),
+  );
   for (const { place, copied } of [...places.filter(({ copied }) => copied.isRepeated), ...alone])
     if (!found.has(place.column)) found.set(place.column, { row: place.row, copied: copied.text });
   return found;
