@@ -1,7 +1,5 @@
 // Keeps typed text that couldn't be saved before its form or page was closed, until the form is opened again. The text
 // is kept in the page's storage, or in memory if it must not be stored.
-import { copyDraft, recoverDrafts } from "./draft-database.ts";
-
 const PREFIX = "velmora-draft:";
 /** All accounts on a computer share the page's storage, and may have workspaces with the same names. */
 const OWNER = "velmora-draft-owner";
@@ -26,11 +24,7 @@ export function draftKey(place: string): string {
 export function keepDraft(place: string, draft: unknown, stored: unknown = draft): void {
   drafts.set(place, draft);
   try {
-    if (stored) {
-      const text = JSON.stringify(stored);
-      localStorage.setItem(draftKey(place), text);
-      void copyDraft(draftKey(place), text);
-    }
+    if (stored) localStorage.setItem(draftKey(place), JSON.stringify(stored));
     // After this, only the stored draft is used, because another window may change or remove it.
     if (stored === draft) drafts.delete(place);
   } catch (error) {
@@ -51,8 +45,4 @@ export function readKeptDraft(place: string): unknown {
 export function forgetKeptDraft(place: string): void {
   drafts.delete(place);
   globalThis.localStorage?.removeItem(draftKey(place));
-  void copyDraft(draftKey(place));
 }
-
-/** Call this at the start, before any draft is read. */
-export const recoverKeptDrafts = () => recoverDrafts(PREFIX);

@@ -3,7 +3,7 @@
 import { expect, it } from "vitest";
 import { launchApp, signIn } from "./index.ts";
 
-it("stores a new task when it quits, and keeps the last letter of its text when the browser crashes", async () => {
+it("stores a new task when it quits, and keeps the last letter of its text when the core crashes", async () => {
   await using app = await launchApp();
   await signIn(app);
   const field = (name: string) => app.page.getByLabel(name, { exact: true });
@@ -27,7 +27,8 @@ it("stores a new task when it quits, and keeps the last letter of its text when 
     .click();
   await field("任务描述").press("End");
   await field("任务描述").pressSequentially("件");
-  await app.comeBack(() => app.kill("browser"));
+  await app.kill("core");
+  await app.restart();
   await open("定时任务");
   await app.page
     .getByText(/定时任务 1/)

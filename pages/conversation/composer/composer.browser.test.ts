@@ -46,7 +46,7 @@ const menu = () => page.getByRole("dialog", { name: "Velmora命令菜单" });
 const PICTURE = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=";
 /** This function runs in the page. */
 async function countStoredFiles(): Promise<number> {
-  const database = (await indexedDB.databases()).find(({ name }) => name?.includes("attachments"));
+  const [database] = await indexedDB.databases();
   if (!database) return 0;
   return new Promise((resolve) => {
     const opening = indexedDB.open(database.name!);

@@ -2,16 +2,14 @@
 // both are ready, the start-up screen of the HTML document is shown.
 import type { ReactNode } from "react";
 import { PersonalAuthGate, requestAccount } from "../../settings/account/personal-auth-gate.tsx";
-import { recoverKeptDrafts } from "../../state/kept-drafts.ts";
 import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
 import { type EarlyPart, loadEarly, useEarlyPart } from "./early-part.ts";
 
 export async function loadGatedWindow(): Promise<ReactNode> {
   const asking = requestAccount();
-  const recovering = recoverKeptDrafts();
   const mainWindow = loadEarly(import("./main-window.tsx"));
   showAccountStep();
-  const [account] = await Promise.all([asking, recovering]);
+  const account = await asking;
   if (account.snapshot?.user) await mainWindow.loading;
   return (
     <PersonalAuthGate first={account}>
