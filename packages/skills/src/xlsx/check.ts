@@ -4,7 +4,7 @@ import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { CellError, isCutNumber, readMoment, readNumber, readTime } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { type Column, columnCells, findSubtotals, findTable, type Table } from "./table.ts";
+import { type Column, columnCells, findSubtotals, findTable, holdsRatios, type Table } from "./table.ts";
 
 const EXAMPLES = 5;
 
@@ -55,7 +55,7 @@ function checkColumn(workbook: Workbook, table: Table, column: Column): string[]
   const cut = numbers.filter(({ value }) => isCutNumber(value));
   if (cut.length > 0)
     found.push(`${name}：${cut.length} 个长号码存成了数字，只有前 15 位是对的，请用户核对原始号码，${rows(cut)}`);
-  const momentTexts = texts.filter(({ value }) => readMoment(value));
+  const momentTexts = holdsRatios(column.name) ? [] : texts.filter(({ value }) => readMoment(value));
   if (momentTexts.length > 0) {
     const kind = readTime(momentTexts[0]!.value) === undefined ? "日期" : "时间";
     found.push(`${name}：${momentTexts.length} 个${kind}存成了文本，${rows(momentTexts)}`);

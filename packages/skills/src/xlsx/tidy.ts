@@ -13,7 +13,7 @@ import {
 } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
-import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
+import { type Column, columnCells, findColumn, findSubtotals, findTable, holdsRatios, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
 
 export interface Tidying {
@@ -151,7 +151,7 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt 
   const isMostly = (fitting: number) => filled.length > 0 && fitting >= filled.length * MOSTLY;
   const times = cells.map(({ cell, value, text }) => {
     if (typeof value === "number") return workbook.isTime(cell) ? value : undefined;
-    return text ? readTime(text) : undefined;
+    return text && !holdsRatios(column.name) ? readTime(text) : undefined;
   });
   if (isMostly(times.filter((time) => time !== undefined).length))
     return cells.map(({ cell, value }, index) => ({ cell, value: times[index] ?? value, kind: "时间" }));

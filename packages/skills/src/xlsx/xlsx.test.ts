@@ -698,6 +698,21 @@ test("times are times: they can be late, be added up beyond a day, and name grou
   expect([2, 3].map((row) => workbook.value(times.cell(row, 1)))).toEqual([0.03125, 1.2604166666666667]);
 });
 
+test("ratios and scores are no times", () => {
+  const rows = [
+    ["稀释比例", "比分（主：客）"],
+    ["1:10", "3:05"],
+    ["1:100", "2:11"],
+  ];
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "表", rows },
+    { op: "set", sheet: "表", cell: "A4", value: "1:20" },
+    { op: "tidy", from: "表", name: "整理" },
+  );
+  for (const name of ["表", "整理"]) expect(grid(workbook, name)).toEqual([...rows, ["1:20", ""]]);
+});
+
 test("many long names get a higher chart, and are told to be too long below columns", () => {
   const rows = [["门店", "金额"], ...Array.from({ length: 70 }, (_, index) => [`第${index}号旗舰体验店`, index])];
   const chart = { op: "chart", from: "表", labels: "门店", values: ["金额"] } satisfies Partial<WorkbookOperation>;

@@ -5,6 +5,7 @@ import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { isCutNumber, percentFormat, readMoment, readNumber, readTime } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../../shared/commands.ts";
+import { holdsRatios } from "../table.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 
@@ -33,11 +34,21 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   const own = workbook.styles.numberFormat(cell.style);
   const isTime = readTime(given) !== undefined;
   // Where times are texts, formulas compare them as such.
-  const moment = isTime && own === "@" ? undefined : readMoment(given, workbook.from1904);
+  const isText = isTime && (own === "@" || isRatio(workbook, sheet, row, column));
+  const moment = isText ? undefined : readMoment(given, workbook.from1904);
   const percentage = percentFormat(given);
   workbook.setValue(cell, moment?.value ?? (percentage ? readNumber(given) : given.replace(/^'/, "")));
   const numberFormat = percentage ?? (moment && isShown(moment.value, isTime, own) ? undefined : moment?.numberFormat);
   if (numberFormat) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+}
+
+const LAST_NAMES = 20;
+
+/** By the names above it. */
+function isRatio(workbook: Workbook, sheet: Sheet, row: number, column: number): boolean {
+  for (let above = Math.min(row - 1, LAST_NAMES); above > 0; above--)
+    if (holdsRatios(workbook.text(sheet.cell(above, column)))) return true;
+  return false;
 }
 
 /** As Excel does it: a sum of times is a time, and the last of some days a day, but their count is a number. */
