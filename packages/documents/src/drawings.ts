@@ -10,7 +10,7 @@ export interface Series {
   values: number[];
 }
 
-/** With the values that a chart has stored for showing. */
+/** Returns the series of a chart, with the values that are stored in it. */
 export function chartSeries(chart: Element): Series[] {
   const points = (parent: Element | undefined) =>
     parent ? descendants(parent, "c:pt").map((point) => descendants(point, "c:v")[0]?.textContent ?? "") : [];
@@ -35,7 +35,7 @@ export function chartText(file: OfficeFile, part: string, place: Element): strin
   return [...(title ? [title] : []), ...series].join("；");
 }
 
-/** Of a diagram as Office calls "SmartArt". `place` is its "dgm:relIds". */
+/** Returns the texts of a "SmartArt" diagram. `place` is its "dgm:relIds". */
 export function diagramTexts(file: OfficeFile, part: string, place: Element): string[] {
   const target = file.relation(part, attribute(place, "r:dm"))?.target;
   if (!target || !file.has(target)) return [];
@@ -44,7 +44,7 @@ export function diagramTexts(file: OfficeFile, part: string, place: Element): st
     .filter((text) => text.trim());
 }
 
-/** Of a paragraph in a drawing or on a slide. */
+/** Returns the text of a paragraph in a drawing or on a slide. */
 export function drawnText(paragraph: Node): string {
   return childElements(paragraph)
     .map((part): string => {

@@ -9,7 +9,7 @@ export function markupText(page: string): string {
   const text = page
     .replace(UNSEEN, "")
     .replace(/\s+/g, " ")
-    // Paragraphs inside a cell end no row.
+    // Paragraphs inside of a cell don't start a new line.
     .replace(/<t[dh]\b[\s\S]*?<\/t[dh]>/gi, (cell) => `${cell.replace(ENDS_LINE, " ")}\t`)
     .replace(ENDS_LINE, "\n")
     .replace(/<[^>]+>/g, "");

@@ -16,7 +16,7 @@ function workbook(others: Record<string, string> = {}): OfficeFile {
   return new OfficeFile(zipSync(Object.fromEntries(entries)), "xlsx");
 }
 
-test("a file says that it is what its name says, and keeps its macros", () => {
+test("the declared type of a saved file matches its extension, and macros are kept", () => {
   const kindAs = (name: string, file = workbook()) => {
     file.fitName(name);
     return file.contentType(file.main);

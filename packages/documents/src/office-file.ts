@@ -20,7 +20,7 @@ import {
 const TYPES_PART = "[Content_Types].xml";
 const DOCUMENT_RELATION = /\/relationships\/officeDocument$/;
 
-/** The names under which office programs open each kind. */
+/** The file names with which office programs open each type of file. */
 const FILE_NAMES = { docx: /\.do[ct][xm]$/i, xlsx: /\.xl[st][xm]$/i, pptx: /\.p(pt|ot|ps)[xm]$/i };
 
 export function requireOfficeName(output: string, extension: keyof typeof FILE_NAMES): void {
@@ -29,7 +29,7 @@ export function requireOfficeName(output: string, extension: keyof typeof FILE_N
 }
 
 const OPEN = "vnd.openxmlformats-officedocument";
-/** What a file with this extension says that it is. Office opens none that says something else. */
+/** The type that a file with this extension must declare. Office doesn't open it with another one. */
 const KINDS: Partial<Record<string, string>> = {
   docx: `${OPEN}.wordprocessingml.document`,
   dotx: `${OPEN}.wordprocessingml.template`,
@@ -55,9 +55,9 @@ interface Picture {
 
 export interface Relation {
   id: string;
-  /** The last word of its type: "image", "slide". */
+  /** The last part of the relation's type, such as "image" or "slide". */
   kind: string;
-  /** A part, or an address outside. */
+  /** The name of a part, or an address outside of the file. */
   target: string;
   external: boolean;
 }
@@ -81,7 +81,7 @@ export class OfficeFile {
     this.#use = use;
     this.#parts = unpack(bytes, extension, use);
     const named = this.relations("").find(({ type }) => DOCUMENT_RELATION.test(type))?.target;
-    // What can still be seen of a damaged file is read.
+    // A damaged file is still read as far as possible.
     const main = named ?? (use === "change" ? undefined : USUAL_PARTS[extension]);
     const root = main && this.has(main) ? this.xml(main).documentElement?.localName : undefined;
     const isRight = root === ROOTS[extension] || (root === undefined && use !== "change");
@@ -103,12 +103,12 @@ export class OfficeFile {
     return bytes;
   }
 
-  /** With the changes made so far. */
+  /** Returns the part's bytes, with all changes made so far. */
   current(part: string): Uint8Array {
     const document = this.#documents.get(part);
     if (!document) return this.bytes(part);
     if (this.#use !== "change") return strToU8(printXml(document));
-    // Printing changes quotes and line ends, also of a part that was only looked at.
+    // Parts that were only read aren't written again, because that would change quotes and line ends.
     const printed = printXml(document);
     return printed === printXml(parseXml(this.text(part), part)) ? this.bytes(part) : strToU8(printed);
   }
@@ -132,7 +132,7 @@ export class OfficeFile {
     return document;
   }
 
-  /** Of a part, or with "" of the whole file. */
+  /** Returns the relations of a part, or with "" those of the whole file. */
   relations(part: string): (Relation & { type: string })[] {
     const file = relationsPart(part);
     if (!this.has(file)) return [];
@@ -150,7 +150,7 @@ export class OfficeFile {
     });
   }
 
-  /** The part that is meant. */
+  /** Returns the actual name of the part, which may differ in case. */
   #named(part: string): string {
     if (this.has(part)) return part;
     return [...this.#parts.keys()].find((name) => partKey(name) === partKey(part)) ?? part;
@@ -170,7 +170,7 @@ export class OfficeFile {
     return id;
   }
 
-  /** The same under an id that the part already uses. */
+  /** Does the same with an id that the part already uses. */
   relateAs(part: string, id: string, type: string, target: string, external = false): void {
     const file = relationsPart(part);
     if (!this.has(file)) this.write(file, `<Relationships xmlns="${NAMESPACES.rel}"/>`);
@@ -194,7 +194,7 @@ export class OfficeFile {
     if (contentType) this.#declare("ct:Override", { PartName: `/${part}`, ContentType: contentType });
   }
 
-  /** With all that is said about it in the file's lists and in `owner`. */
+  /** Removes a part, and its entries in the file's lists and in `owner`. */
   remove(part: string, owner: string): void {
     for (const { id, target } of this.relations(owner)) if (target === part) this.unrelate(owner, id);
     for (const entry of childElements(this.xml(TYPES_PART).documentElement, "ct:Override")) {
@@ -231,7 +231,7 @@ export class OfficeFile {
     );
   }
 
-  /** Before it is saved under another name. */
+  /** Adapts the declared type before the file is saved under another name. */
   fitName(output: string): void {
     const extension = posix.extname(output).slice(1).toLowerCase();
     if (!extension.endsWith("m") && this.list(/\/vbaProject\.bin$/).length > 0)
@@ -253,7 +253,7 @@ export class OfficeFile {
   }
 }
 
-/** A small file may unpack to any size. */
+/** The limit for the unpacked size, because a small file can contain any amount of data. */
 const MOST_BYTES = 1024 ** 3;
 const WITHOUT_TEXT = /\/(media|embeddings|fonts)\/|\.(bin|png|jpe?g|gif|emf|wmf)$/i;
 

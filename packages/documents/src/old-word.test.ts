@@ -4,16 +4,16 @@ import { oldWordText } from "./old-word.ts";
 
 const words = (...numbers: number[]) => Buffer.from(Uint16Array.from(numbers).buffer);
 
-test("letters with a distance of their own stay, and deleted ones go", () => {
+test("text with a special letter spacing is read, and deleted text isn't", () => {
   const wide = words(0x8840, 15);
   const deleted = Buffer.of(0x00, 0x08, 1);
   const file = oldWordOf("付一二次\r", { characters: [[1], [1, deleted], [1], [1, wide], [1]] });
   expect(oldWordText(file)).toBe("付二次");
 });
 
-test("each row of a table is a line, with its cells in their columns", () => {
+test("each row of a table becomes a line, with the cells in their columns", () => {
   const inTable = Buffer.of(0x16, 0x24, 1);
-  /** `edges` are where its cells end on the page. */
+  /** `edges` are the positions on the page where the cells end. */
   const rowEnd = (...edges: number[]) => {
     const row = Buffer.concat([Buffer.of(edges.length), words(0, ...edges), Buffer.alloc(edges.length * 20)]);
     return Buffer.concat([inTable, Buffer.of(0x17, 0x24, 1), words(0xd608, row.length + 1), row]);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openDocumentOf, openDocumentParts, zipOf } from "../../../src/main/lib/files/test-documents.ts";
 import { openDocumentText } from "./open-document.ts";
 
-test("notes, lines and joined cells are read in their places", () => {
+test("notes, line breaks and merged cells are read at their places", () => {
   const cell = (text: string, look = "") => `<table:table-cell ${look}><text:p>${text}</text:p></table:table-cell>`;
   const note =
     '<text:note text:note-class="footnote"><text:note-citation>1</text:note-citation><text:note-body><text:p>年鉴</text:p></text:note-body></text:note>';
@@ -10,13 +10,13 @@ test("notes, lines and joined cells are read in their places", () => {
   expect(openDocumentText(openDocumentOf("text", body))).toBe("增长[脚注1]\n\n120 / 35\t\t900\n\n完\n\n脚注1：年鉴");
 });
 
-test("a sheet's empty rest costs nothing", () => {
+test("the empty end of a sheet isn't read", () => {
   const body =
     '</text:p></table:table-cell></table:table-row><table:table-row table:number-rows-repeated="1048575"><table:table-cell table:number-columns-repeated="16384"/></table:table-row><table:table-row><table:table-cell><text:p>末';
   expect(openDocumentText(openDocumentOf("spreadsheet", body))).toBe("## S\n末");
 });
 
-test("a locked file is called locked", () => {
+test("a file with a password is reported as such", () => {
   const parts = openDocumentParts("text", "x");
   const manifest = parts["META-INF/manifest.xml"].replace("/>", "><manifest:encryption-data/></manifest:file-entry>");
   expect(() => openDocumentText(zipOf({ ...parts, "META-INF/manifest.xml": manifest }))).toThrow("打开密码");

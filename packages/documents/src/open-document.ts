@@ -9,9 +9,9 @@ const NOTES: Partial<Record<string, string>> = { footnote: "脚注", endnote: "�
 const HEADS = { "style:header": "页眉", "style:footer": "页脚" } as const;
 
 interface Beside {
-  /** Takes notes and comments. */
+  /** Notes and comments are added to this list. */
   asides: string[];
-  /** Of a chart or a formula, by the name of its folder. */
+  /** Returns the text of a chart or a formula. `name` is that of its folder. */
   objectText(name: string): string;
 }
 
@@ -99,7 +99,7 @@ function lineText(node: Node, beside: Beside): string {
       if (isElement(part, "text:s")) return " ".repeat(Number(attribute(part, "text:c") ?? 1));
       if (isElement(part, "text:tab")) return "\t";
       if (isElement(part, "text:line-break")) return "\n";
-      // How a character is said, above it.
+      // The pronunciation that is printed above a character.
       if (isElement(part, "text:ruby-text")) return "";
       if (isElement(part, "text:note")) {
         const mark =
@@ -122,7 +122,7 @@ function lineText(node: Node, beside: Beside): string {
 /** Of a picture, a chart or a formula. */
 function frameText(frame: Element, beside: Beside): string | undefined {
   if (!isElement(frame, "draw:frame")) return undefined;
-  // Objects and tables have a picture of themselves beside them.
+  // For objects and tables, the file also contains a picture, which isn't needed.
   const object = child(frame, "draw:object");
   if (object) return `[${beside.objectText(attribute(object, "xlink:href") ?? "")}]`;
   const isPicture = childElements(frame).every(

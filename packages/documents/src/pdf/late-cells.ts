@@ -10,7 +10,7 @@ interface Row {
 /** Parts of the letters' size. */
 const SAME_LINE = 0.35;
 const NEXT_LINE = 1.85;
-/** Of the cells: where more don't fit, they are something else. */
+/** If a larger share of the cells doesn't fit into the rows, the text isn't such a table. */
 const MOST_FAULTS = 0.3;
 
 /** Puts each late cell into its row. Other pages stay as they are: columns of papers are read one after the other. */
@@ -27,7 +27,7 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
   }
   const isTable = rows.filter(({ cells }) => cells.length > 1).length > 2;
   if (!isTable) return [...lines];
-  // The letters of the columns, which some people print too, make a row of their own.
+  // Printed column letters are a row of their own.
   const [first] = rows;
   const covered = lines
     .slice(end)
@@ -55,14 +55,14 @@ function isBeside(line: Line | undefined, before: Line): boolean {
   );
 }
 
-/** Whether it stands at the height of the table, where nothing else does. */
+/** Whether the line is beside the table, where there is nothing else. */
 function fits(line: Line, rows: readonly Row[]): boolean {
   const { y, size } = line;
   if (y > rows[0]!.y + size * 4 || y < rows.at(-1)!.y - size * 4) return false;
   return rows.every((row) => Math.abs(row.y - y) > size * 0.7 || !row.cells.some((cell) => isMet(cell, line)));
 }
 
-/** Lines that stand below each other. */
+/** Groups lines that are directly below each other. */
 function columnsOf(lines: readonly Line[]): Line[][] {
   const columns: Line[][] = [];
   for (const line of lines) {
@@ -99,7 +99,7 @@ const ALIGNMENTS: Alignment[] = [
   {
     rowOf: (line, rows, column) => {
       const distance = ({ y }: Row) => Math.abs(y - line.y);
-      // As many lines stand above the middle as below it.
+      // Centred text has the same number of lines above and below the middle.
       const balanced = rows.filter(({ y }) => column.some((other) => isNear(2 * y - line.y, other.y, line)));
       return (balanced.length > 0 ? balanced : [...rows]).sort((one, other) => distance(one) - distance(other))[0];
     },

@@ -3,12 +3,12 @@ import { layOutPage, type TextPiece } from "./lines.ts";
 
 const SIZE = 10;
 
-/** A text whose letters are as wide as high, at a place that counts from the page's upper left corner. */
+/** A piece of text whose letters are as wide as high. The place is counted from the upper left corner of the page. */
 function piece(str: string, x: number, y: number, size = SIZE): TextPiece {
   return { str, width: [...str].length * size, transform: [size, 0, 0, size, x, 800 - y] };
 }
 
-test("cells with two lines, and with none, keep their rows and columns", () => {
+test("cells with two lines and empty cells stay in their rows and columns", () => {
   const page = [
     piece("报价单", 0, 0, 20),
     ...[piece("产品", 0, 20), piece("说明", 60, 20), piece("数量", 200, 20), piece("金额", 260, 20)],
@@ -26,7 +26,7 @@ test("cells with two lines, and with none, keep their rows and columns", () => {
   );
 });
 
-test("a number that nearly touches the next column stays in its own", () => {
+test("a number close to the next column stays in its own", () => {
   const page = [
     ...[piece("门店", 0, 0), piece("八月", 80, 0), piece("备注", 111, 0)],
     ...[piece("杭州", 0, 20), piece("9008", 60, 20)],
@@ -35,7 +35,7 @@ test("a number that nearly touches the next column stays in its own", () => {
   expect(layOutPage(page)).toBe("门店\t八月\t备注\n杭州\t9008\n上海\t\t开业");
 });
 
-test("a word in the middle of joined cells makes no column of its own", () => {
+test("a word in the middle of merged cells doesn't become a separate column", () => {
   const page = [
     ...[piece("纸箱", 0, 0), piece("100", 90, 0), piece("1200", 160, 0)],
     ...[piece("胶带", 0, 20), piece("20", 90, 20), piece("60", 160, 20)],
@@ -60,7 +60,7 @@ test("the two columns of a paper are read one after the other", () => {
   ]);
 });
 
-test("signs for radicals become the characters that are meant", () => {
+test("the special characters for radicals are replaced by the usual characters", () => {
   expect(layOutPage([piece("⼀⻓⻰", 0, 0)])).toBe("一长龙");
 });
 
@@ -68,14 +68,14 @@ test.each([
   ["at the bottom", 0],
   ["in the middle", 8],
   ["at the top", 16],
-])("cells that come late stand in their rows, with their texts %s", (_, lift) => {
+])("cells that are written after the others are put into their rows, with their texts %s", (_, lift) => {
   const table: [string, number, number][] = [
     ["品名", 50, 600],
     ["规格", 150, 600],
     ["单价", 300, 600],
     ["水管", 50, 584],
     ["8", 300, 584],
-    // Two lines high.
+    // A cell with two lines.
     ["龙头", 50, 552 + lift],
     ["35", 300, 552 + lift],
   ];

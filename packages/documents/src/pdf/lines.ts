@@ -13,7 +13,7 @@ export interface TextPiece {
 /** Lines that stand closely below one another: a paragraph, or a cell of a table. */
 type Block = Line[];
 
-/** Of the letters' size. */
+/** Gaps that separate words, cells and lines, as multiples of the font size. */
 const GAP = { word: 0.15, cell: 1.5, line: 1.85 };
 /** Cells are lower than the columns of a paper, which are read one after the other. */
 const MOST_LINES_OF_CELL = 12;
@@ -24,7 +24,7 @@ export function layOutPage(pieces: readonly TextPiece[]): string {
   for (const block of joinLines(placeLateCells(joinPieces(pieces)))) {
     const row = rows.at(-1);
     if (row && isBeside(row.at(-1)!, block)) {
-      // A paragraph may stand right above the first cell.
+      // There may be a paragraph directly above the first cell.
       const [first] = row;
       if (row.length === 1 && first!.length > 1 && topOf(block) <= first!.at(-2)!.y) {
         rows.splice(-1, 1, [first!.slice(0, -1)], [first!.slice(-1)]);
@@ -90,7 +90,7 @@ function isBeside(block: Block, next: Block): boolean {
   return isRight && topOf(next) > bottomOf(block) && topOf(block) > bottomOf(next);
 }
 
-/** Whether its lines end where there was no more room. */
+/** Whether the lines were wrapped because there was no more space. */
 function isWrapped(block: Block): boolean {
   const width = rightOf(block) - leftOf(block);
   const full = block.slice(0, -1).filter(({ left, right }) => right - left > width * 0.8);
@@ -154,7 +154,7 @@ function findColumns(table: readonly Cell[][]): Span[] {
     }
   }
   columns.sort((one, other) => one.left - other.left);
-  // "合计" in the middle of two joined cells makes no column of its own.
+  // A text in the middle of merged cells, such as "合计", isn't a separate column.
   const kept: Span[] = [];
   for (const [index, column] of columns.entries()) {
     const rows = table.filter((row) => row.some((cell) => isMet(column, cell)));
@@ -189,7 +189,7 @@ function partCell(cell: Cell, columns: readonly Span[]): Cell[] {
 
 const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
 
-/** Lines of one cell. Between Chinese characters a line's end is nothing. */
+/** Joins two lines of a cell. Between Chinese characters, no space is added. */
 function connect(text: string, next: string): string {
   const isInside = CHINESE.test(text.at(-1) ?? "") && CHINESE.test(next[0] ?? "");
   return text + (text && !isInside ? " " : "") + next;

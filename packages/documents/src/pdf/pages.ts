@@ -6,14 +6,14 @@ import { layOutPage } from "./lines.ts";
 
 export interface PageText {
   text: string;
-  /** Why there is none. */
+  /** Why the page has no text. */
   fault?: "empty" | "rubbish" | "broken";
 }
 
-/** Characters of no alphabet. Some fonts don't say which letters their signs are. */
+/** Characters without a meaning. Some fonts don't tell which letters they draw. */
 const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\ue000-\uf8ff\ufffd]/g;
 
-/** A page that can't be read doesn't hide the others. */
+/** If a page can't be read, its fault is returned, so that the others can still be read. */
 export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
   const written = await readPieces(pdf, number).catch(() => undefined);
   if (!written) return { text: "", fault: "broken" };

@@ -5,13 +5,13 @@ import { openPdf, pdfText } from "./text.ts";
 
 vi.mock("node:path", async (original) => ({ ...(await original<object>()), sep: "\\" }));
 
-test("a PDF opens where paths are written with backslashes", async () => {
+test("a PDF can be opened on a system whose paths contain backslashes", async () => {
   const pdf = await openPdf(pdfOf([["text"]]));
   expect(pdf.numPages).toBe(1);
   await pdf.loadingTask.destroy();
 });
 
-test("what was filled in stands beside its name, and a page of rubbish is named", async () => {
+test("the content of form fields comes after their names, and an unreadable page is reported", async () => {
   const document = await PDFDocument.create();
   const [form, page] = [document.getForm(), document.addPage()];
   const field = (name: string, y: number) => {

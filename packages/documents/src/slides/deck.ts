@@ -43,7 +43,7 @@ export function openDeck(bytes: Uint8Array, use?: OfficeUse): Deck {
   return { file, slides: slides.length > 0 || use === undefined ? slides : slidesByName(file) };
 }
 
-/** Of a damaged file, whose list is gone. */
+/** Finds the slides of a damaged file without a list of slides. */
 function slidesByName(file: OfficeFile): Slide[] {
   const numberOf = (part: string) => Number(/\d+/.exec(part)![0]);
   const parts = file.list(/^ppt\/slides\/slide\d+\.xml$/).sort((one, other) => numberOf(one) - numberOf(other));
@@ -53,7 +53,7 @@ function slidesByName(file: OfficeFile): Slide[] {
 const shapesOf = (file: OfficeFile, part: string) =>
   listShapes(child(file.xml(part).documentElement, "p:cSld", "p:spTree"));
 
-/** Shapes in groups count like the others. */
+/** Lists all shapes, including those in groups. */
 function listShapes(parent: Element | undefined): Shape[] {
   return childElements(parent).flatMap((element): Shape[] => {
     if (isElement(element, "p:grpSp")) return listShapes(element);
@@ -99,7 +99,7 @@ export function repeatedTexts(file: OfficeFile, slides: readonly string[]): Elem
   const layouts = partsOf(slides, "slideLayout");
   return [...partsOf(layouts, "slideMaster"), ...layouts].flatMap((part) =>
     listShapes(child(file.xml(part).documentElement, "p:cSld", "p:spTree"))
-      // The words in a place for texts only say what belongs there.
+      // The text of an empty placeholder only says what belongs there, so it is left out.
       .filter(({ kind, element }) => kind === "text" && descendants(element, "p:ph").length === 0)
       .flatMap(({ element }) => paragraphsOf(element)),
   );

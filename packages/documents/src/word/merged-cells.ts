@@ -6,7 +6,7 @@ import { rowCells, tableRows } from "./document.ts";
 /** How the reader shows the cells below the first. */
 export const SAME_AS_ABOVE = "（同上）";
 
-/** Word allows no more. */
+/** The largest number of columns in Word. */
 const MOST_COLUMNS = 63;
 
 const markOf = (cell: Element | undefined) => child(cell, "w:tcPr", "w:vMerge");
@@ -38,7 +38,7 @@ function cellBeside(cell: Element, step: 1 | -1): Element | undefined {
 
 const columnOf = (cell: Element) => gridOf(closest(cell, "w:tr")!).findIndex((place) => place.cell === cell);
 
-/** One for each column that the table has there. */
+/** The place of one column in a row. */
 export interface Place {
   /** None where a row begins later than others, or where the cell before it reaches. */
   cell?: Element;
@@ -80,7 +80,7 @@ export function placeOf(cell: Element): { row: number; column: number } {
   return { row: tableRows(closest(row, "w:tbl")!).indexOf(row) + 1, column: columnOf(cell) + 1 };
 }
 
-/** Before a row goes: the content of cells that go on below it moves down. */
+/** Called before a row is deleted: moves the content of merged cells that continue below into the next row. */
 export function passOnMergedCells(row: Element): void {
   for (const cell of rowCells(row)) {
     const below = cellBelow(cell);

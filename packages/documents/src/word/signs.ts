@@ -38,7 +38,7 @@ function fieldText(field: Element | undefined): string | undefined {
   return list && attribute(childElements(list, "w:listEntry")[chosen], "w:val");
 }
 
-/** An element that says nothing more says yes. */
+/** Whether an option is on. Without a value, the element means yes. */
 function tick(mark: Element | undefined): string {
   const value = attribute(mark, "w14:val") ?? attribute(mark, "w:val") ?? "1";
   return mark && /^(1|true|on)$/.test(value) ? "☑" : "☐";

@@ -16,7 +16,7 @@ import {
 import { type Area, areaName } from "./addresses.ts";
 import { type Cell, joinSheet, type Rows, splitSheet } from "./cells.ts";
 
-/** In the order in which a sheet's parts must stand. */
+/** The parts of a sheet, in the order that Excel requires. */
 const ORDER = [
   "sheetPr",
   "dimension",
@@ -107,7 +107,7 @@ export class Sheet {
     return this.rows.get(row)?.cells.get(column);
   }
 
-  /** For a change. */
+  /** Returns a cell that can be changed. It is created if necessary. */
   editCell(row: number, column: number): Cell {
     const { cells } = this.editRow(row);
     const cell = cells.get(column) ?? {};
@@ -126,7 +126,7 @@ export class Sheet {
     this.#isChanged = true;
   }
 
-  /** A part of the frame, made in its place if it is missing. */
+  /** Returns a part of the frame. If it is missing, it is created at the right place. */
   framePart(name: string): Element {
     this.touch();
     const known = child(this.root, `x:${name}`);

@@ -15,7 +15,7 @@ import {
 import { builtInFormatId, formatCodeOf } from "./formats.ts";
 
 export interface Look {
-  /** As Excel writes it: "#,##0.00". */
+  /** The number format in Excel's notation, such as "#,##0.00". */
   numberFormat?: string;
   bold?: boolean;
   italic?: boolean;
@@ -40,7 +40,7 @@ const FIRST_OWN_FORMAT = 164;
 export class Styles {
   readonly #root: Element;
   readonly #made = new Map<string, number>();
-  /** Asked for every cell. */
+  /** Cached, because it is needed for each cell. */
   readonly #formats = new Map<number, string>();
 
   constructor(document: Document) {
@@ -145,7 +145,7 @@ function append(list: Element, entry: Element): number {
   return length - 1;
 }
 
-/** In the order in which Excel wants them. */
+/** The order of these elements that Excel requires. */
 const FONT_PARTS = [
   "x:b",
   "x:i",

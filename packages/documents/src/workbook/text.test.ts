@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { workbookParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
 import { workbookText } from "./text.ts";
 
-/** Each format has a style of its own. */
+/** A list of styles, one for each number format. */
 function stylesOf(formats: readonly string[]): string {
   const codes = formats.map(
     (code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code.replaceAll('"', "&quot;")}"/>`,
@@ -12,9 +12,9 @@ function stylesOf(formats: readonly string[]): string {
   return `<styleSheet xmlns="${xmlns}"><numFmts>${codes.join("")}</numFmts><cellXfs><xf/>${looks.join("")}</cellXfs></styleSheet>`;
 }
 
-test("numbers, dates and times read as Excel shows them", async () => {
+test("numbers, dates and times are read as Excel shows them", async () => {
   const cases: [value: string, format: string, text: string][] = [
-    // As Java programs write them.
+    // The cells are written in the same way as by Java programs.
     ["2.0260105123456E13", "General", "20260105123456"],
     ["3.0", "General", "3"],
     ["5597.299999999999", "General", "5597.3"],

@@ -24,7 +24,7 @@ import { Styles } from "./styles.ts";
 import { SharedTexts } from "./texts.ts";
 import { CellError, dateText, timeText, type Value } from "./values.ts";
 
-/** What a sheet and its drawings have to themselves. */
+/** The types of parts that belong to a single sheet or its drawings. */
 const OWN_PARTS = new Set([
   "drawing",
   "chart",
@@ -56,7 +56,7 @@ export class Workbook {
     const relations = this.file.relations(this.file.main);
     this.sheets = childElements(child(this.root, "x:sheets"), "x:sheet").flatMap((entry) => {
       const relation = relations.find(({ id }) => id === attribute(entry, "r:id"));
-      // A chart may have a sheet of its own, without cells.
+      // Sheets that only contain a chart have no cells.
       if (relation?.kind !== "worksheet") return [];
       const xml = this.file.text(relation.target);
       const name = attribute(entry, "name") ?? "";
@@ -96,7 +96,7 @@ export class Workbook {
     return this.isTime(cell) && value < LONGEST_TIME ? timeText(value) : dateText(value, this.from1904);
   }
 
-  /** A time is one too. */
+  /** Whether the cell contains a date or a time. */
   isDate(cell: Cell | undefined): boolean {
     return isDateFormat(this.styles.numberFormat(cell?.style));
   }
@@ -105,7 +105,7 @@ export class Workbook {
     return isTimeFormat(this.styles.numberFormat(cell?.style));
   }
 
-  /** The cell keeps its look. */
+  /** Changes the value, but not the formatting. */
   setValue(cell: Cell, value: Value): void {
     delete cell.formula;
     delete cell.formulaDetails;
@@ -116,7 +116,7 @@ export class Workbook {
     }
   }
 
-  /** What a formula gives. */
+  /** Stores the result of a formula. */
   setResult(cell: Cell, value: Value): void {
     delete cell.inline;
     const [type, text] = storedResult(value);
@@ -178,7 +178,7 @@ export class Workbook {
     return attribute(this.entry(sheet), "state") !== undefined && attribute(this.entry(sheet), "state") !== "visible";
   }
 
-  /** With all that is only about it. */
+  /** Removes a sheet, and everything that only belongs to it. */
   removeSheet(sheet: Sheet): void {
     const entry = this.entry(sheet);
     const place = childElements(child(this.root, "x:sheets"), "x:sheet").indexOf(entry);
@@ -195,7 +195,7 @@ export class Workbook {
     this.printedHeads.delete(sheet);
   }
 
-  /** Pictures may be used elsewhere too. */
+  /** Pictures aren't removed, because other sheets may use them. */
   #removePart(part: string, owner: string): void {
     for (const { kind, target, external } of this.file.relations(part))
       if (!external && OWN_PARTS.has(kind) && this.file.has(target)) this.#removePart(target, part);

@@ -33,7 +33,7 @@ export class Book {
   constructor(workbook: Workbook) {
     this.workbook = workbook;
     const used = workbook.sheets.flatMap((sheet) => sheet.used ?? []);
-    // All sheets count as equally long, so that whole columns of two of them fit each other.
+    // All sheets are treated as equally long, so that whole columns of different sheets have the same size.
     this.#last = {
       row: Math.max(1, ...used.map(({ bottom }) => bottom)),
       column: Math.max(1, ...used.map(({ right }) => right)),
@@ -83,7 +83,7 @@ export class Book {
     return this.tables.find((table) => table.name.toLowerCase() === name.toLowerCase());
   }
 
-  /** An area without the emptiness that whole columns and rows have at their end. */
+  /** Returns the area without the empty cells at the end of whole columns and rows. */
   trim({ top, left, bottom, right }: Area): Area {
     const isLong = bottom - top > 10_000;
     const isWide = right - left > 1000;

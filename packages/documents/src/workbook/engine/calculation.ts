@@ -12,7 +12,7 @@ import { functionsOf } from "./functions.ts";
 import { Reference, Union } from "./references.ts";
 import { FAULT, Grid, type Scalar, Unsupported } from "./values.ts";
 
-/** So many cells fit into some 80 MB. */
+/** The largest number of cells that are kept, which takes about 80 MB. */
 const MOST_KEPT = 10_000_000;
 const LAST_COLUMN = 16_384;
 /** Formulas that wait for one another at the same time. The stack has room for some more. */
@@ -41,7 +41,7 @@ class TooDeep {
 export interface Wishes {
   /** Formulas take the stored results of others. */
   fromStored?: boolean;
-  /** The last word on what a cell gets. */
+  /** Decides what is finally stored for a cell. */
   settle?(cell: Cell, result: Scalar | Unknown, isCircular: boolean): Scalar | Unknown;
   /** Whether a formula is new. It may have to be an array formula to work. */
   isNew?(cell: Cell): boolean;
@@ -60,7 +60,7 @@ export class Calculation implements Evaluator {
   /** The cells that array formulas fill, by their places, and what they get. */
   readonly #filled = new Map<string, Place>();
   readonly #arrays = new Map<Cell, Grid>();
-  /** How often one value was taken of a range. */
+  /** Counts how often a single value of a range was used. */
   #picks = 0;
   #room = MOST_KEPT;
 
@@ -104,7 +104,7 @@ export class Calculation implements Evaluator {
         if (!(error instanceof TooDeep)) throw error;
         this.#waiting.clear();
         const next = error.place;
-        // A long circle leads back to where it began.
+        // In a long circle, the search returns to its beginning.
         if (chain.some((waiting) => placeKey(waiting) === placeKey(next))) {
           const cell = this.book.cell(next)!;
           this.#results.set(cell, this.book.stored(cell) ?? 0);
@@ -224,7 +224,7 @@ export class Calculation implements Evaluator {
     const isStored = this.#wishes.fromStored && (!cell?.formula || hasResult(cell));
     const result = isStored ? this.book.stored(cell) : this.#resultOf(place);
     if (result instanceof Unknown) throw new Unsupported();
-    // A formula in a circle has no last word yet.
+    // The result of a formula in a circle isn't final yet.
     if (!(cell && this.#waiting.has(cell))) column[place.row] = result;
     return result;
   }

@@ -13,7 +13,7 @@ const STAFF = [
   [null, null, null, null, null, "'110101199003078777"],
 ];
 
-/** What a formula gives beside the table, in its third row. */
+/** Returns the result of a formula in the third row, beside the table. */
 function work(formula: string) {
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(workbook, [
@@ -25,7 +25,7 @@ function work(formula: string) {
 }
 
 test.each<[formula: string, result: string | number | boolean]>([
-  // One value of a range, where the formula stands in its row; all of them in array formulas.
+  // A normal formula uses the value of a range that is in its own row, and an array formula uses all.
   ["VLOOKUP(A:A,A:D,4,FALSE)", 12_000],
   ['SUM((B2:B5="销售部")*D2:D5)', 16_100],
   ['MAX(IF(B2:B5="销售部",D2:D5))', 8500],
@@ -42,7 +42,7 @@ test.each<[formula: string, result: string | number | boolean]>([
   ['COUNTIF(G2:G5,"")&COUNTIF(G2:G5,"<>")&COUNTBLANK(G2:G5)', "131"],
   ['SUMIF(B2:B5,"销售部",D2)', 16_100],
   ['COUNTIF(D2:D5,">"&AVERAGE(D2:D5))', 2],
-  // Fifteen digits count, unless the condition can only be a text.
+  // Only fifteen digits are compared, unless the condition can only be a text.
   ['COUNTIF(F2:F6,F2)&COUNTIF(F2:F6,F2&"*")', "21"],
   ['AGGREGATE(14,6,D2:D5/(B2:B5="销售部"),1)', 8500],
   ['XLOOKUP("没有",A2:A5,D2:D5,"无")', "无"],
@@ -68,7 +68,7 @@ test.each<[formula: string, result: string | number | boolean]>([
   ["ROUND(RATE(36,-3200,100000),6)&ROUND(IRR({-1000,500,600,700}),6)", "0.0078580.33875"],
   ["ROUND(IPMT(0.06/52,30,208,8000,0,1),4)", -8.0634],
   ["ROUND(POISSON(2,3,TRUE)+BINOM.DIST(1,3,0.5,FALSE)+NORM.S.DIST(1.96,TRUE),6)", 1.773192],
-  // Errors, and what is none.
+  // Errors, and values that aren't errors.
   ['IFERROR(VLOOKUP("没有",A:D,4,0),"查无此人")', "查无此人"],
   ['G3&IF(G3="","空","有")', "空"],
   ["1/0", "#DIV/0!"],
