@@ -27,10 +27,10 @@ export function insertRows(workbook: Workbook, rows: NewRows): string {
   }
   sheet.touch();
   if (model !== from) growFrames(workbook, rows);
-  const { grown, missed, hasTotal } = followers;
+  const { grown, missed, totals } = followers;
   return [
     `在 ${sheet.name} 第 ${from} 行前插入 ${moved} 行`,
-    hasTotal ? "，合计已经包含新行" : "",
+    totals.size > 0 ? "，合计已经包含新行" : "",
     grown.size > 0 ? `。引用整列数据的 ${nameSome(grown)} 已延长到新行` : "",
     missed.size > 0 ? `。注意：${nameSome(missed)} 引用的区域只到新行旁边，不含新行` : "",
   ].join("");

@@ -140,6 +140,16 @@ test("a total that names each record by itself is said to leave out the new one"
   expect(lines[0]).toContain("注意：表!C6 引用的区域只到新行旁边");
 });
 
+test("a total above or beside a table is said to leave out what is written below it", () => {
+  const rows: Row[] = [
+    ["月份", "金额", null, "=SUM(B2:B3)"],
+    ["1月", 1],
+    ["2月", 2],
+  ];
+  const { lines } = change(saved({ 表: rows }), { op: "set", sheet: "表", cell: "A4", value: [["3月", 3]] });
+  expect(lines[0]).toContain("注意：表!D1 引用的区域只到第 3 行，不含新写的行");
+});
+
 test("a new record is formatted like the others, is visible and printed, and doesn't look like the column names", () => {
   const workbook = saved({ 表: MONTHS.slice(0, 4) });
   const sheet = workbook.sheet("表");

@@ -70,8 +70,8 @@ export class Followers {
   readonly grown = new Set<string>();
   /** What ends right beside them. */
   readonly missed = new Set<string>();
-  /** Whether the table's own formulas take them in, such as its total. */
-  hasTotal = false;
+  /** The table's own formulas that take them in, such as its total. */
+  readonly totals = new Set<string>();
   /** The row that the new ones should look like. A table's names are no model for its first record. */
   readonly model: number | undefined;
   readonly #workbook: Workbook;
@@ -219,8 +219,7 @@ export class Followers {
     }
     const isAlongRow = top === bottom && left < right;
     if (isAlongRow || !(endsAbove ? this.#isWhole(named) : top === from && this.#isFirst)) return undefined;
-    if (place.sheet === sheet && isInCell(place)) this.hasTotal = true;
-    else this.#tell(this.grown, place);
+    this.#tell(place.sheet === sheet && isInCell(place) ? this.totals : this.grown, place);
     return withRows(area, top, endsAbove ? this.#last + records : bottom + moved);
   }
 

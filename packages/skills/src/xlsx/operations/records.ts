@@ -128,7 +128,7 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
     return `。表格“${table.name}”已延长到第 ${from + records - 1} 行${letters && `，${letters} 列的公式照上一行填好`}`;
   }
   followers.write(({ isOfSheet }) => Boolean(isOfSheet));
-  const ending = [...followers.grown, ...followers.missed];
+  const ending = [...followers.totals, ...followers.grown, ...followers.missed];
   const notes = [
     ...(ending.length > 0 ? [`${nameSome(ending)} 引用的区域只到第 ${from - 1} 行，不含新写的行`] : []),
     ...(letters && area.left < area.right ? [`${letters} 列的公式没有接到新行`] : []),
