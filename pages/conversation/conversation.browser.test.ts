@@ -311,6 +311,31 @@ it("restores the scroll position of each session", async () => {
   expect(await missedBy()).toBeLessThan(2);
 });
 
+it("shows the place that a search has found only once", async () => {
+  await open("", "launch-plan");
+  await lastAnswer().waitFor();
+  await page.evaluate(async () => {
+    const [{ uuid }] = (await pageBridge.getAgentSessionSDKMessages("launch-plan")) as [{ uuid: string }];
+    const found = { sessionId: "launch-plan", sessionTitle: "流程", messageId: uuid, snippet: "四月十二日" };
+    fakeCore.answer({
+      searchAgentSessionMessages: async () => [{ ...found, role: "user", matchStart: 0, matchLength: 5 }],
+    });
+  });
+  await page.getByLabel("查找工作、成果与偏好").click();
+  await page.getByRole("combobox").fill("四月十二日");
+  await page.keyboard.press("Enter");
+  await page.getByRole("option", { name: "四月十二日" }).click();
+  const toEnd = page.getByRole("button", { name: "回到最下方" });
+  await toEnd.waitFor();
+  await settle();
+  await toEnd.click();
+  await toEnd.waitFor({ state: "hidden" });
+  await show("chapter-notes");
+  await show("launch-plan");
+  await settle();
+  expect(await toEnd.isVisible()).toBe(false);
+});
+
 it("scrolls to turns of a long conversation before they are rendered, and doesn't move them afterwards", async () => {
   page = await pages.open("?scene=long&turns=80");
   await show("w0");
