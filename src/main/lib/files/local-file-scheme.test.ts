@@ -40,12 +40,12 @@ it.each([
 
 it("gives a page what pages are made of, and nothing else that lies beside it", async () => {
   mkdirSync(join(folder, "site/.git"));
-  for (const file of [".git/config", ".env", ".env.js", "数据.json", "notes.txt"])
+  for (const file of [".git/config", ".env", ".env.js", "数据.json", "app.jsx", "notes.txt"])
     writeFileSync(join(folder, "site", file), "");
   symlinkSync(join(folder, "site/.env"), join(folder, "site/a.json"));
   const address = registerVelmoraSitePath(join(folder, "site"));
   const statusOf = async (name: string) => (await request(`${address}/${encodeURI(name)}`)).status;
-  for (const file of ["index.html", "子 页/a.css", "数据.json"])
+  for (const file of ["index.html", "子 页/a.css", "数据.json", "app.jsx"])
     expect([file, await statusOf(file)]).toEqual([file, 200]);
   for (const file of [".git/config", ".env", ".env.js", "notes.txt", "a.json"])
     expect([file, await statusOf(file)]).toEqual([file, 403]);

@@ -13,7 +13,7 @@ const MAX_ENTRIES = 500;
 
 /** What pages are made of, and the data that they show. */
 const SITE_FILES =
-  /\.(?:html?|css|m?js|wasm|webmanifest|(?:geo)?json|[ct]sv|svg|png|jpe?g|gif|webp|avif|bmp|ico|woff2?|[ot]tf|mp[34]|m4a|webm|og[gv]|wav|vtt|gl(?:b|tf))$/i;
+  /\.(?:html?|css|m?js|jsx|wasm|webmanifest|(?:geo)?json|[ct]sv|svg|png|jpe?g|gif|webp|avif|bmp|ico|woff2?|[ot]tf|mp[34]|m4a|webm|og[gv]|wav|vtt|gl(?:b|tf))$/i;
 /** Names with a dot in front hold settings and keys. Package managers keep libraries in one of them. */
 const HIDDEN_NAME = /(?:^|[\\/])\.(?!pnpm[\\/])/;
 
