@@ -27,17 +27,19 @@ test("a server behind a wrapper ends with its connection, also one that doesn't 
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 5000);
 });
 
-test("only a program that signs in through the browser learns of the desktop", async () => {
+test("a program learns how Windows is to search, and of the desktop only if it signs in through the browser", async () => {
   vi.stubEnv("DISPLAY", ":7");
+  vi.stubEnv("NoDefaultCurrentDirectoryInExePath", "1");
   onTestFinished(() => void vi.unstubAllEnvs());
-  const displayOf = async (...args: string[]) => {
-    const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"display\\":\\"$DISPLAY\\"}}"; cat`;
+  const learns = async (...args: string[]) => {
+    const told = "$NoDefaultCurrentDirectoryInExePath $DISPLAY";
+    const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"told\\":\\"${told}\\"}}"; cat`;
     const { transport } = createTransport("it", { type: "stdio", command: "sh", args: ["-c", command, ...args] })!;
-    const { display } = await startAndHear<{ display: string }>(transport);
+    const params = await startAndHear<{ told: string }>(transport);
     await transport.close();
-    return display;
+    return params.told;
   };
-  expect([await displayOf("mcp-remote"), await displayOf("docs")]).toEqual([":7", ""]);
+  expect([await learns("mcp-remote"), await learns("docs")]).toEqual(["1 :7", "1 "]);
 });
 
 test("a server that speaks through events keeps its session while it has nothing to say", async () => {

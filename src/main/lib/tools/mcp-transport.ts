@@ -36,6 +36,9 @@ const DESKTOP_VARIABLES = [
   "BROWSER",
 ];
 
+/** On Windows, keeps `cmd /c server` from taking a program of the project's folder (`scripts/start/environment.ts`). */
+const SAFE_SEARCH = "NoDefaultCurrentDirectoryInExePath";
+
 /**
  * Undefined if the entry doesn't contain a command or an address. Throws if the address is invalid or the program is
  * missing. `onErrorOutput` gets the program's error output.
@@ -49,7 +52,11 @@ export function createTransport(
   if (type === "stdio") {
     if (!command?.trim()) return skip(name, "缺少 command");
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
-    const env = { ...(signsInThroughBrowser(config) && desktopVariables()), ...textMembers(config.env) };
+    const env = {
+      ...inherited(SAFE_SEARCH),
+      ...(signsInThroughBrowser(config) && inherited(...DESKTOP_VARIABLES)),
+      ...textMembers(config.env),
+    };
     const cwd = config.cwd && existsSync(config.cwd) ? config.cwd : undefined;
     const program = findProgram(command, { cwd, env });
     const start = awayFromProject({ command: process.platform === "win32" ? program : command, args, env, cwd });
@@ -84,8 +91,8 @@ class ProgramTransport extends StdioClientTransport {
   }
 }
 
-const desktopVariables = () =>
-  textMembers(Object.fromEntries(DESKTOP_VARIABLES.map((name) => [name, process.env[name]])));
+const inherited = (...names: string[]) =>
+  textMembers(Object.fromEntries(names.map((name) => [name, process.env[name]])));
 
 function skip(name: string, reason: string): undefined {
   console.warn(`[Pi MCP] MCP 服务器 ${name} ${reason}，已跳过`);
