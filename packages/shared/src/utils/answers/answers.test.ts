@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { countRepeats } from "./repeated-calls.ts";
 import { findTool } from "./tool-names.ts";
 import { readCalls } from "./written-calls.ts";
 import { joinThoughts, splitThoughts } from "./written-thoughts.ts";
@@ -47,6 +48,12 @@ test.each([
   ["an explanation", `可以用 \`<tool_call>${CALL}</tool_call>\` 调用工具。`],
   ["an example", `调用的格式是：\n${CALL}`],
   ["a call within the answer", `<tool_call>${CALL}</tool_call>\n这样就能读取文件。`],
+  ["a sentence about the sign", "Qwen 的模板用 <tool_call> 标签包住调用，Mistral 用 [TOOL_CALLS] 开头。"],
+  ["the form of a call", "Llama 写成 <function=名称>{参数} 这种形式。"],
+  [
+    "the definition of a tool",
+    '```json\n{"name": "read", "parameters": {"type": "object", "properties": {"file": {"type": "string"}}}}\n```',
+  ],
   ["another record", '{"name": "shop", "arguments": {"path": "a.txt"}}'],
   ["a configuration", 'package.json：\n```json\n{"name": "read", "version": "1.0.0"}\n```'],
   ["what a file says", `文件的内容是：\n<tool_call>${CALL}</tool_call>`],
@@ -74,12 +81,24 @@ test.each([
   expect(joinThoughts(split)).toBe(said);
 });
 
-test.each(["标签 </think> 表示结束。", "```html\n<think>\n</think>\n```", "I think> so"])(
-  "%j has no thoughts",
-  (said) => {
-    expect(splitThoughts(said)).toBeUndefined();
-  },
-);
+test.each([
+  "标签 </think> 表示结束。",
+  "它先写 <think>想法</think>\n再写答案。",
+  "```html\n<think>\n</think>\n```",
+  "I think> so",
+])("%j has no thoughts", (said) => {
+  expect(splitThoughts(said)).toBeUndefined();
+});
+
+test("only calls that can't bring anything new count as repeated", () => {
+  const six = (name: string, input: object, result = "the same") =>
+    countRepeats(Array.from({ length: 6 }, () => ({ name, arguments: input, result }))).at(-1);
+  expect(six("read", { path: "a.txt" })).toBe(6);
+  expect(six("bash", { command: "npm test | tail -5" })).toBe(6);
+  expect(six("bash", { command: "cd app && tail -n 5 build.log" })).toBe(0);
+  expect(six("bash", { command: "ps aux | grep node" })).toBe(0);
+  expect(six("read", { path: "/tmp/velmora-command-x1/output" })).toBe(0);
+});
 
 test("a tool is found by a name that differs only in case, prefix or tail", () => {
   const names = ["READ", "functions.read", "read<|channel|>commentary"].map((name) => findTool(name, TOOLS)?.name);

@@ -24,6 +24,9 @@ export const sayInCircle = (name: string): string =>
 const MAY_REPEAT =
   /^(?:Browser|Computer)|(?:^|_)(?:browser|screenshot|wait|status|progress|poll|sleep|get_runs)|delegation|Wait|Status/;
 const WAITING_COMMAND = /\b(?:sleep|wait|timeout|Start-Sleep|ping)\b/;
+/** Looks how far a process is that was left running. The folder is that of its output. */
+const LOOKS_AFTER =
+  /(?:^|[;&\n])\s*(?:ps|pgrep|jobs|tasklist|Get-Process|tail\b[^;&|\n]*\.(?:log|out))\b|velmora-command-/;
 
 /** Ids are made anew each time. */
 const IDS = /[0-9a-f]{8}-[0-9a-f-]{27}|\b(?=[a-z]*\d)[0-9a-f]{12,}\b|"\w*id\\?"\s*:\s*(?:\\?"[^"]*"|\d+)/gi;
@@ -45,8 +48,7 @@ export function countRepeats(calls: readonly AnsweredCall[]): number[] {
 }
 
 function mayRepeat({ name, arguments: input }: AnsweredCall): boolean {
-  const { command, code } = (input ?? {}) as { command?: unknown; code?: unknown };
-  return (
-    MAY_REPEAT.test(name) || [command, code].some((text) => typeof text === "string" && WAITING_COMMAND.test(text))
-  );
+  const { command, code, path } = (input ?? {}) as Record<string, unknown>;
+  const waits = (text: unknown) => typeof text === "string" && (WAITING_COMMAND.test(text) || LOOKS_AFTER.test(text));
+  return MAY_REPEAT.test(name) || waits(command) || waits(code) || LOOKS_AFTER.test(String(path));
 }

@@ -16,8 +16,9 @@ export interface WrittenCalls {
   fault?: string;
 }
 
-/** The signs with which a call begins. */
-const MARK = /<tool_call>|<function=|\[TOOL_CALLS\]|<\|tool_call/;
+/** The signs with which a call begins, if a call or nothing follows. Otherwise the answer is about these signs. */
+const MARK =
+  /(?:<tool_call>|\[TOOL_CALLS\]|<\|tool_call[^>\n]*(?:>|$))(?=\s*(?:[a-z_](?:[\w.:/-]*\w)?\s*)?(?:[{[<\0]|$))|<function=[\w.:/-]*(?:$|>\s*(?:[{<]|$))/i;
 /** Signs of chat templates that say nothing. */
 const TEMPLATE_SIGNS = /(?:<\|(?:im_end|eot_id|eom_id|end|endoftext)\|>|<\/s>|\s)+$/;
 /** A record that names a tool first, as the whole rest of the answer, also in a block of code. */
@@ -161,6 +162,8 @@ function readRecord(record: unknown): { name: string; input: Record<string, unkn
   const name = record.name ?? record.tool ?? record.tool_name ?? record.function;
   const given = record.arguments ?? record.parameters ?? record.args ?? record.input ?? record.tool_input;
   const input = typeof given === "string" ? parseJson(given) : given;
+  // The definition of a tool says what its arguments are.
+  if (isRecord(input) && input.type === "object" && isRecord(input.properties)) return undefined;
   return typeof name === "string" && isRecord(input) ? { name, input } : undefined;
 }
 

@@ -1,7 +1,7 @@
 import { createAssistantMessageEventStream } from "@earendil-works/pi-ai";
 import { expect, test } from "vitest";
 import type { AssistantMessage, Model, StreamFn, TranscriptContext } from "../../agent-loop/agent-loop.ts";
-import { readAnswers } from "./answer-reading.ts";
+import { readAnswers, readMessage } from "./answer-reading.ts";
 
 const MODEL = { id: "m1", api: "openai-completions", provider: "p" } as Model<string>;
 const LS = { name: "ls", parameters: { type: "object", properties: {} } };
@@ -72,4 +72,9 @@ test("what may become a call isn't shown, and any other record is shown as it co
   const { views, message } = await answer(pieces);
   expect(views.slice(-3)).toEqual([3, 4, 5].map((count) => pieces.slice(0, count).join("")));
   expect(message.stopReason).toBe("stop");
+});
+
+test("a stopped answer keeps its thoughts apart, too", () => {
+  const stopped = { content: [{ type: "text", text: "<think>Hm" }], stopReason: "aborted" } as AssistantMessage;
+  expect(readMessage(stopped, [], undefined).content).toMatchObject([{ type: "thinking", thinking: "Hm" }]);
 });

@@ -81,9 +81,11 @@ export function readMessage(
   earlier: readonly Message[],
   tools: RunTools | undefined,
 ): AssistantMessage {
-  if (message.stopReason === "error" || message.stopReason === "aborted") return message;
-  const offered = tools?.all() ?? [];
   const thought = message.content.flatMap((block) => (block.type === "text" ? takeThoughts(block) : [block]));
+  if (message.stopReason === "error" || message.stopReason === "aborted") {
+    return thought.some(hasTags) ? { ...message, content: thought } : message;
+  }
+  const offered = tools?.all() ?? [];
   const content = thought.map((block) => (block.type === "toolCall" ? readCall(block, offered) : block));
   const last = content.at(-1);
   const mayCall = tools && message.stopReason === "stop" && last?.type === "text" && !content.some(isCall);
