@@ -254,6 +254,17 @@ test("what is said before and after a tool call are paragraphs of their own", as
   expect(chat.messages()[1]).toMatchObject({ content: "我查一下\n\n# 结果" });
 });
 
+test("a record that looks like the beginning of a tool call is shown in the end", async () => {
+  await addTool((answer) => answer());
+  const text = '{"name": "slow", "version": 1}';
+  const chat = await openChat({ text: ["配置：\n", text] }, { text });
+  for (const question of ["问", "只要它"]) await chat.send(question, { enabledToolIds: ["slow"] });
+  expect(chat.messages().flatMap(({ role, content }) => (role === "assistant" ? content : []))).toEqual([
+    `配置：\n${text}`,
+    text,
+  ]);
+});
+
 test("a reply that outlasts its credential goes on with a new one", async () => {
   await addTool((answer) => {
     vi.setSystemTime(Date.now() + 11 * 60_000);

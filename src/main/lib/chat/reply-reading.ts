@@ -46,21 +46,18 @@ export interface LiveListener {
   onReasoning(delta: string): void;
 }
 
+export interface LiveAnswer {
+  add(delta: string): void;
+  /** What seemed to become a call, and is none, is shown now. */
+  end(answer: ReadReply): void;
+}
+
 /** Shows an answer while it comes: thoughts as such, and nothing that may become a call. */
-export function showLive(
-  { onText, onReasoning }: LiveListener,
-  tools: readonly ProviderToolDefinition[],
-): (delta: string) => void {
+export function showLive({ onText, onReasoning }: LiveListener, tools: readonly ProviderToolDefinition[]): LiveAnswer {
   let raw = "";
   let isSpecial = false;
   const shown = { text: "", thinking: "" };
-  return (delta) => {
-    raw += delta;
-    const end = raw.slice(-delta.length - LONGEST_MARK);
-    isSpecial ||= end.includes("think>") || (tools.length > 0 && mayHoldCall(end));
-    const { thinking, text: said } = isSpecial ? readThoughts(raw) : { thinking: "", text: raw };
-    const text = isSpecial && tools.length > 0 ? withoutBegunCall(said, tools) : said;
-    isSpecial &&= text !== raw;
+  const show = (thinking: string, text: string) => {
     if (thinking.length > shown.thinking.length) onReasoning(thinking.slice(shown.thinking.length));
     if (text.startsWith(shown.text)) {
       if (text.length > shown.text.length) onText(text.slice(shown.text.length));
@@ -68,5 +65,20 @@ export function showLive(
       onText(text, shown.text.length);
     }
     Object.assign(shown, { text, thinking });
+  };
+  return {
+    add(delta) {
+      raw += delta;
+      const end = raw.slice(-delta.length - LONGEST_MARK);
+      isSpecial ||= end.includes("think>") || (tools.length > 0 && mayHoldCall(end));
+      const { thinking, text: said } = isSpecial ? readThoughts(raw) : { thinking: "", text: raw };
+      const text = isSpecial && tools.length > 0 ? withoutBegunCall(said, tools) : said;
+      isSpecial &&= text !== raw;
+      show(thinking, text);
+    },
+    end({ content }) {
+      const { thinking, text } = readThoughts(content);
+      show(thinking, text);
+    },
   };
 }

@@ -2,11 +2,7 @@
 import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
 import type { ChatSendInput, ChatToolActivity, ConversationMessage, ReplyWait } from "@velmora/shared/types/chat.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import type {
-  ContinuationMessage,
-  ProviderStreamEvent,
-  ProviderToolDefinition,
-} from "@velmora/shared/types/provider-adapter.ts";
+import type { ContinuationMessage, ProviderStreamEvent } from "@velmora/shared/types/provider-adapter.ts";
 import {
   ALREADY_HERE,
   type AnsweredCall,
@@ -30,7 +26,7 @@ import { untilAborted } from "../run/until-aborted.ts";
 import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
 import type { ReplyCredential } from "./reply-credential.ts";
 import { ModelFailure } from "./reply-failure.ts";
-import { type LiveListener, readReply, showLive } from "./reply-reading.ts";
+import { type LiveAnswer, type LiveListener, readReply, showLive } from "./reply-reading.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
@@ -107,10 +103,15 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
         };
         const timeoutMs = isSlow ? NO_TIMEOUT_MS : undefined;
         const hasText = continuationMessages.some((said) => said.role === "assistant" && said.content.trim());
-        const onEvent = forwardTo(listener, hasText ? "\n\n" : "", (mayCallTools && tools) || []);
-        return streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
+        const offered = (mayCallTools && tools) || [];
+        const live = showLive(withGap(listener, hasText ? "\n\n" : ""), offered);
+        const onEvent = forwardTo(listener, live);
+        const said = await streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
           throw new ModelFailure(error);
         });
+        const read = readReply(said, offered, heard);
+        live.end(read);
+        return read;
       },
       isSlow ? { httpIdleTimeoutMs: 0 } : {},
     );
@@ -143,7 +144,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
   const answered: AnsweredCall[] = [];
   let isToldOfFault = false;
   for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
-    const { stopReason, fault, ...said } = readReply(await askOn(true), tools ?? [], heard);
+    const { stopReason, fault, ...said } = await askOn(true);
     if (fault) {
       if (isToldOfFault) throw new ModelFailure(new Error(WRITTEN_CALL + fault));
       isToldOfFault = true;
@@ -191,25 +192,24 @@ function withoutOlderHalf(history: ConversationMessage[]): ConversationMessage[]
   return first < 0 ? [] : newer.slice(first);
 }
 
-/**
- * Passes the events of one answer on. `gap` goes before its text, to keep it apart from what was said before a tool
- * call. Some protocols announce a tool call twice.
- */
-function forwardTo(
-  listener: ReplyListener,
-  gap: string,
-  tools: readonly ProviderToolDefinition[],
-): (event: ProviderStreamEvent) => void {
-  const started = new Set<string>();
+/** `gap` goes before the text of an answer, to keep it apart from what was said before a tool call. */
+function withGap({ onText, onReasoning }: LiveListener, gap: string): LiveListener {
   let before = gap;
-  const onText = (delta: string, back?: number) => {
-    listener.onText(before + delta, back);
-    before = "";
+  return {
+    onReasoning,
+    onText(delta, back) {
+      onText(before + delta, back);
+      before = "";
+    },
   };
-  const show = showLive({ onText, onReasoning: listener.onReasoning }, tools);
+}
+
+/** Passes the events of one answer on. Some protocols announce a tool call twice. */
+function forwardTo(listener: ReplyListener, live: LiveAnswer): (event: ProviderStreamEvent) => void {
+  const started = new Set<string>();
   return (event) => {
     if (event.type === "chunk") {
-      if (event.delta) show(event.delta);
+      if (event.delta) live.add(event.delta);
     } else if (event.type === "reasoning") listener.onReasoning(event.delta);
     else if (event.type === "tool_call_start" && !started.has(event.toolCallId)) {
       started.add(event.toolCallId);
