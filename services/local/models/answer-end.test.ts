@@ -21,6 +21,8 @@ async function pass(answer: string, judge = (_end: { readTokens: number }): stri
 test.each([
   ["with its reason", TEXT + chunk({}, "stop") + DONE],
   ["without the last line", TEXT + chunk({}, "stop")],
+  ["after a text about that end", chunk({ content: "最后是 data: [DONE]" }) + chunk({}, "stop") + DONE],
+  ["with its last line in another form", `${TEXT}${chunk({}, "stop")}data:[DONE]\n\n`],
   ["with an error", `${TEXT}data: {"error":{"message":"no"}}\n\n`],
 ])("an answer that ends %s stays the same", async (_what, answer) => {
   expect(await pass(answer)).toBe(answer);
@@ -28,6 +30,7 @@ test.each([
 
 test("an answer without a reason is whole if it says that it is done", async () => {
   expect(await pass(TEXT + DONE)).toMatch(/"finish_reason":"stop".*\n\ndata: \[DONE\]\n\n$/);
+  expect(await pass(`${TEXT}data:[DONE]\n\n`)).toContain('"finish_reason":"stop"');
   expect(await pass(chunk({ tool_calls: [{ index: 0 }] }) + DONE)).toContain('"finish_reason":"tool_calls"');
   await expect(pass(TEXT)).rejects.toThrow("broken off");
 });

@@ -6,7 +6,8 @@ export interface AnswerEnd {
   readTokens: number;
 }
 
-const DONE = "data: [DONE]";
+/** On a line of its own, since a model may also write about it. */
+const DONE = /^data:\s*\[DONE\]/m;
 const SAYS_WHY = /"finish_reason"\s*:\s*"/;
 const CALLS = /"tool_calls"\s*:\s*\[\s*\{/;
 
@@ -26,12 +27,13 @@ export async function* checkEnd(
     const end = known.lastIndexOf("\n") + 1;
     rest = known.subarray(end);
     const lines = known.subarray(0, end);
-    const text = lines.toString();
+    // One letter for each byte, so that places are the same in both.
+    const text = lines.toString("latin1");
     seen.why ||= SAYS_WHY.test(text);
     seen.calls ||= CALLS.test(text);
     seen.error ||= /^data:\s*\{\s*"error"/m.test(text);
     readTokens = tokensIn(text) || readTokens;
-    const done = seen.done ? -1 : lines.indexOf(DONE);
+    const done = seen.done ? -1 : text.search(DONE);
     if (done < 0) {
       if (end > 0) yield lines;
       continue;
