@@ -51,7 +51,7 @@ export interface SaveWay<Value> extends Pick<TypedSave<Value>, "read" | "typed" 
 type CompleteWay<Value> = SaveWay<Value> & Required<Pick<SaveWay<Value>, "isSame" | "merge">>;
 
 /** All texts that are shown or not yet saved. A form that opens again continues with the text of the previous one. */
-const inUse = new Map<string, Pick<AutoSave<unknown>, "saveAtOnce" | "forget">>();
+const inUse = new Map<string, Pick<AutoSave<unknown>, "saveAtOnce" | "forget" | "isTyped">>();
 
 function saveAllAtOnce(): void {
   for (const text of inUse.values()) text.saveAtOnce();
@@ -351,6 +351,9 @@ export class AutoSave<Value> {
     if (!this.#isLeft && (this.#listeners.size > 0 || this.#isTyped)) inUse.set(this.#place, this);
     else if (inUse.get(this.#place) === this) inUse.delete(this.#place);
     globalThis.addEventListener?.("beforeunload", saveAllAtOnce);
+    // With this attribute, a closing page waits for the answers to its last requests.
+    const isUnsaved = [...inUse.values()].some((text) => text.isTyped);
+    globalThis.document?.documentElement?.toggleAttribute("data-unsaved", isUnsaved);
   }
 
   #show(change: Partial<AutoSaveState<Value>>): void {

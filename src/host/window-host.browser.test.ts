@@ -179,6 +179,7 @@ describe("a page that unloads", () => {
       return `${said}!`;
     });
     const second = await openWindow(parts);
+    await second.page.run(`document.documentElement.dataset.unsaved = ""`);
     await second.page.run(`addEventListener("beforeunload", async () => {
       const answer = await pageBridge.invoke("test:last", ["a"]);
       const failure = await pageBridge.invoke("test:last", [answer]).catch((error) => error.message);

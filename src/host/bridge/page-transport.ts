@@ -2,7 +2,8 @@
 export interface PageTransport {
   /**
    * Resolves or rejects when the core's handler does, however long that takes. A page that is being closed would not
-   * live to see it, so there each call blocks the page until it is answered. What follows from the answer still happens.
+   * live to see it. So if its root element has the attribute "data-unsaved", each call blocks the page until it is
+   * answered, and what follows from the answer still happens.
    */
   invoke(channel: string, args: unknown[]): Promise<unknown>;
   send(channel: string, args: unknown[]): void;

@@ -162,9 +162,11 @@ export function connectPage(settings: TransportSettings): PageLine {
     invoke(channel, args) {
       return new Promise((resolve, reject) => {
         const call: BlockingMessage = ["call", ++lastCall, channel, args];
-        const answer = isClosing ? (askBlocking(call) as ToPage) : undefined;
+        // Only as long as something is unsaved: a request that is never answered would keep the page from closing.
+        const isLast = isClosing && "unsaved" in document.documentElement.dataset;
+        const answer = isLast ? (askBlocking(call) as ToPage) : undefined;
         // Throws here if the arguments can't be sent, before anybody waits for an answer.
-        if (!isClosing) tell(call);
+        if (!isLast) tell(call);
         calls.set(lastCall, { parts: [], resolve, reject });
         if (answer) receive(answer);
       });
