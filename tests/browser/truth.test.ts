@@ -164,6 +164,21 @@ test("a row that has changed since the agent has looked isn't clicked, but one t
   await expect.poll(() => core.site.told).toContain("kept");
 });
 
+test("a row whose clock goes on is still the same", async () => {
+  const row = (name: string) => `<tr><td>${name}<td class=left><td><button onclick="tell('taken')">接单</button>`;
+  const id = await core.visit(`<table>${["张三", "李四"].map(row).join("")}</table>`);
+  const tick = (seconds: number) =>
+    core.run(
+      id,
+      `for (const [at, cell] of document.querySelectorAll(".left").entries()) cell.textContent = "剩 " + (${seconds} - at)`,
+    );
+  await tick(300);
+  const [button] = (await observe(id)).filter(({ name }) => name === "接单");
+  await tick(290);
+  await core.browser.click(id, button!.ref!);
+  await expect.poll(() => core.site.told).toContain("taken");
+});
+
 test("references outlive a search, and the next answer doesn't repeat the page", async () => {
   const id = await core.visit(`<button>甲</button><p>说明</p><button onclick="this.textContent = '丁'">乙</button>`);
   const [first, , second] = await observe(id);

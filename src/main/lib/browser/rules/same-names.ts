@@ -3,8 +3,8 @@ import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
 import { findAbove, type PageNode } from "./page-tree.ts";
 
 const LENGTH = 60;
-/** A mere number says little, so what follows it is added. */
-const TELLING_LENGTH = 4;
+/** A mere number says little, so what follows it is added. Not to a name, since it may be a clock that goes on. */
+const TELLING = /\p{L}{2}|.{4}/u;
 
 /**
  * For each control that isn't the only one of its kind: the text of its row, card or section, as far as it is needed to
@@ -84,7 +84,7 @@ function nameRows(rows: readonly RowText[][]): (string | undefined)[] {
     return texts.map((_, last) => join(texts.slice(0, last + 1)));
   });
   const beginningUses = countEach(beginnings.flat());
-  const isTelling = (text: string) => beginningUses.get(text) === 1 && text.length >= TELLING_LENGTH;
+  const isTelling = (text: string) => beginningUses.get(text) === 1 && TELLING.test(text);
   return beginnings.map((own) => own.find(isTelling) ?? own.at(-1));
 }
 
