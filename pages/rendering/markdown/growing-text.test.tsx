@@ -29,7 +29,9 @@ async function drawAll(steps: ReactNode[]): Promise<string> {
   const html = box.querySelector(".markdown")!.innerHTML;
   await act(async () => root.unmount());
   // Unlike a browser, this document keeps an empty style attribute.
-  return html.replace(/>\n+</g, "><").replaceAll(' style="color:"', "");
+  const withoutIt = html.replace(/>\n+</g, "><").replaceAll(' style="color:"', "");
+  // The order of attributes depends on when each was set.
+  return withoutIt.replace(/( data-[\w-]+="")( style="[^"]*")/g, "$2$1");
 }
 
 const readAtOnce = (text: string) => (
