@@ -4,7 +4,7 @@ import { ArrowLeft, X } from "lucide-react";
 import { useEffect, useSyncExternalStore } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { automationEditorAtom, automationsAtom, CLOSED_AUTOMATION_EDITOR } from "../state/automations.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
+import { defaultModelAtom } from "../state/models.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { activeSessionIdAtom } from "../state/tabs.ts";
 import { Button } from "../ui/button.tsx";
@@ -86,8 +86,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
 function useDefaults(form: TaskForm): void {
   const firstId = useAtomValue(workspacesAtom)[0]?.id;
   const workspaceId = useAtomValue(currentWorkspaceIdAtom) ?? firstId;
-  const channelId = useAtomValue(defaultAgentChannelIdAtom);
-  const modelId = useAtomValue(defaultAgentModelIdAtom);
+  const { channelId, modelId } = useAtomValue(defaultModelAtom);
   useEffect(() => {
     if (workspaceId && !form.draft.id && !form.draft.workspaceId) form.change({ workspaceId });
   }, [form, workspaceId]);

@@ -4,9 +4,10 @@ import {
   BROWSER_RISK_DISCLAIMER_VERSION,
   hasAcknowledgedBrowserRiskDisclaimer,
 } from "@velmora/shared/config/browser-risk-notice.ts";
-import { useStore } from "jotai";
-import { useEffect, useState } from "react";
+import { useAtomValue, useStore } from "jotai";
+import { useState } from "react";
 import { removeMapKey } from "../state/collections.ts";
+import { settingsAtom, settingsReadAtom } from "../state/settings.ts";
 import { Button } from "../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../ui/dialog.tsx";
 import { attempt } from "./attempt.ts";
@@ -52,15 +53,9 @@ export function RiskNotice({ isOpen, isConfirming, onConfirm, onDismiss }: RiskN
 /** `isAcknowledged` is undefined while the setting is being loaded. */
 export function useRiskNotice(sessionId: string) {
   const store = useStore();
-  const [isAcknowledged, setAcknowledged] = useState<boolean>();
+  const settings = useAtomValue(settingsAtom);
+  const isAcknowledged = useAtomValue(settingsReadAtom) ? hasAcknowledgedBrowserRiskDisclaimer(settings) : undefined;
   const [isConfirming, setConfirming] = useState(false);
-
-  useEffect(() => {
-    let answer = false;
-    void attempt("读取风险告知状态", async () => {
-      answer = hasAcknowledgedBrowserRiskDisclaimer(await pageBridge.getSettings());
-    }).then(() => setAcknowledged(answer));
-  }, []);
 
   async function openPendingLink(url: string): Promise<void> {
     await attempt("打开待处理链接", async () => {
@@ -74,8 +69,8 @@ export function useRiskNotice(sessionId: string) {
   async function confirm(): Promise<void> {
     setConfirming(true);
     await attempt("保存风险告知确认", async () => {
+      // Not shown before it is saved, since the core opens no page until then.
       await pageBridge.updateSettings({ browserRiskDisclaimerVersion: BROWSER_RISK_DISCLAIMER_VERSION });
-      setAcknowledged(true);
       const link = store.get(pendingBrowserLinkAtom).get(sessionId);
       await (link ? openPendingLink(link) : pageBridge.openAgentBrowser(sessionId));
     });

@@ -10,7 +10,7 @@ import { uiCopy } from "../rules/ui-copy.ts";
 import { conversationsAtom } from "../state/chat.ts";
 import { setMapKey } from "../state/collections.ts";
 import { sessionInitialMessageAtom } from "../state/composer.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
+import { defaultModelAtom } from "../state/models.ts";
 import { sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../state/tab-navigation.ts";
 import { Button } from "../ui/button.tsx";
@@ -37,14 +37,13 @@ const moveToAgentAtom = atom(
   null,
   async (get, set, control: keyof typeof TEXTS, conversationId: string, suggestedPrompt?: string) => {
     const { noChannel, done, description, failed } = TEXTS[control];
-    const channelId = get(defaultAgentChannelIdAtom);
+    const { channelId, modelId } = get(defaultModelAtom);
     if (!channelId) return void toast.error(noChannel);
     try {
       const chat = get(conversationsAtom).find(({ id }) => id === conversationId);
       const name = chat && !isNewChatTitle(chat.title) ? chat.title : undefined;
       const beside = get(sessionsByIdAtom).get(chat?.sessionId ?? "");
       const workspaceId = beside?.workspaceId ?? get(workspacesAtom)[0]?.id;
-      const modelId = get(defaultAgentModelIdAtom) ?? undefined;
       const { id, title } = await pageBridge.createAgentSession(name, channelId, workspaceId, modelId);
       await pageBridge.migrateChatToAgent(conversationId, id);
       if (workspaceId) set(selectWorkspaceAtom, workspaceId);

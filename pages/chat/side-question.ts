@@ -5,7 +5,7 @@ import { replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
 import { removeMapKey, setMapKey } from "../state/collections.ts";
 import { type QuotedSelection, quotedSelectionAtom } from "../state/composer.ts";
 import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../state/layout.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
+import { defaultModelAtom } from "../state/models.ts";
 import { chosenSideQuestionAtom, promptSidebarOpenAtom } from "./cells.ts";
 import { quotedMessagesAtom } from "./quoted-message.ts";
 
@@ -13,13 +13,8 @@ import { quotedMessagesAtom } from "./quoted-message.ts";
 export const createSideConversationAtom = atom(
   null,
   async (get, set, sessionId: string, title: string, quote?: QuotedSelection, message?: string) => {
-    const model = get(selectedChatModelAtom);
-    const meta = await pageBridge.createConversation(
-      title,
-      model?.modelId ?? get(defaultAgentModelIdAtom) ?? undefined,
-      model?.channelId ?? get(defaultAgentChannelIdAtom) ?? undefined,
-      sessionId,
-    );
+    const { modelId, channelId } = get(selectedChatModelAtom) ?? get(defaultModelAtom);
+    const meta = await pageBridge.createConversation(title, modelId, channelId, sessionId);
     set(chosenSideQuestionAtom, (chosen) => removeMapKey(chosen, sessionId));
     if (quote) {
       set(replaceChatDraftAtom, meta.id, "我的问题：");

@@ -7,13 +7,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Getter } from "jotai";
 import { steadyAtom } from "../state/cells.ts";
 import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../state/composer.ts";
-import {
-  defaultAgentChannelIdAtom,
-  defaultAgentModelIdAtom,
-  modelChannelsAtom,
-  sessionChannelIdAtom,
-  sessionModelIdAtom,
-} from "../state/models.ts";
+import { defaultModelAtom, modelChannelsAtom, sessionChannelIdAtom, sessionModelIdAtom } from "../state/models.ts";
 import { sessionFamily, sessionSetAtom } from "../state/session-cells.ts";
 import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
 
@@ -41,13 +35,13 @@ export const sessionAtomFamily = sessionFamily((sessionId) =>
     (get) => {
       const record = get(sessionsByIdAtom).get(sessionId);
       const channels = get(modelChannelsAtom);
-      const channelId =
-        record?.channelId || get(sessionChannelIdAtom).get(sessionId) || get(defaultAgentChannelIdAtom) || undefined;
+      const fallback = get(defaultModelAtom);
+      const channelId = record?.channelId || get(sessionChannelIdAtom).get(sessionId) || fallback.channelId;
       const workspaceId = (record ? record.workspaceId : get(currentWorkspaceIdAtom)) || undefined;
       const permissionMode =
         get(sessionPermissionModeAtom).get(sessionId) ?? record?.permissionMode ?? get(defaultPermissionModeAtom);
       const channel = channels.find(({ id }) => id === channelId);
-      const chosenModel = record?.modelId || get(sessionModelIdAtom).get(sessionId) || get(defaultAgentModelIdAtom);
+      const chosenModel = record?.modelId || get(sessionModelIdAtom).get(sessionId) || fallback.modelId;
       return {
         sessionId,
         record,

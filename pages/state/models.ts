@@ -2,12 +2,16 @@
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { atom } from "jotai";
 import { sessionMapAtom } from "./session-cells.ts";
+import { settingAtom } from "./settings.ts";
 
 export const modelChannelsAtom = atom<ModelChannel[]>([]);
 /** True after the first list was loaded. */
 export const modelChannelsLoadedAtom = atom(false);
-export const defaultAgentChannelIdAtom = atom<string | null>(null);
-export const defaultAgentModelIdAtom = atom<string | null>(null);
+/** The model of new sessions. Empty if there is none, or until the settings were loaded. */
+export const defaultModelAtom = atom((get) => ({
+  channelId: get(settingAtom("agentChannelId")),
+  modelId: get(settingAtom("agentModelId")),
+}));
 
 /** The model that was selected for a session instead of the default. */
 export const sessionChannelIdAtom = sessionMapAtom<string>();

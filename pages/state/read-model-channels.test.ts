@@ -2,7 +2,7 @@ import { createStore } from "jotai";
 import { expect, test } from "vitest";
 import { serveFakeComposer } from "../testing/fake-composer.ts";
 import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
-import { defaultAgentModelIdAtom, modelChannelsLoadedAtom } from "./models.ts";
+import { modelChannelsLoadedAtom } from "./models.ts";
 import { readModelChannelsAtom } from "./read-model-channels.ts";
 import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
 
@@ -19,7 +19,7 @@ test("if the default model was removed, unused sessions get another one, and use
   store.set(draftSessionIdsAtom, new Set(["unused"]));
   await store.set(readModelChannelsAtom);
   const newest = known!.models[0]!.id;
-  expect(store.get(defaultAgentModelIdAtom)).toBe(newest);
+  expect(core.data.settings.agentModelId).toBe(newest);
   expect(core.data.sessions.map(({ id, modelId }) => [id, modelId])).toEqual([
     ["unused", newest],
     ["begun", "old"],

@@ -31,27 +31,33 @@ type SettingCell<Name extends SettingName> = WritableAtom<Value<Name>, [Value<Na
 
 const cells = new Map<SettingName, SettingCell<never>>();
 
+/** Changes several settings together. Returns whether they were saved. */
+export const changeSettingsAtom = atom(null, async (get, set, changes: Partial<SettingValues>): Promise<boolean> => {
+  const names = Object.keys(changes) as SettingName[];
+  set(chosenAtom, (chosen) => ({ ...chosen, ...changes }));
+  try {
+    await pageBridge.updateSettings(changes);
+  } catch (error) {
+    console.error(`[设置] ${names.join("、")} 没能保存:`, error);
+    toast.error("设置没能保存", {
+      id: NOT_SAVED,
+      description: getIpcErrorMessage(error, "这次打开期间仍按你选的来"),
+    });
+    return false;
+  }
+  const chosen = { ...get(chosenAtom) };
+  for (const name of names) if (chosen[name] === changes[name]) delete chosen[name];
+  set(chosenAtom, chosen);
+  return true;
+});
+
 /** A cell for one setting. Writing it returns whether the value was saved. */
 export function settingAtom<Name extends SettingName>(name: Name): SettingCell<Name> {
   const known = cells.get(name) as SettingCell<Name> | undefined;
   if (known) return known;
   const cell: SettingCell<Name> = atom(
     (get) => settingOf({ ...get(settingsAtom), ...get(chosenAtom) }, name),
-    async (get, set, value) => {
-      set(chosenAtom, (chosen) => ({ ...chosen, [name]: value }));
-      try {
-        await pageBridge.updateSettings({ [name]: value });
-      } catch (error) {
-        console.error(`[设置] ${name} 没能保存:`, error);
-        toast.error("设置没能保存", {
-          id: NOT_SAVED,
-          description: getIpcErrorMessage(error, "这次打开期间仍按你选的来"),
-        });
-        return false;
-      }
-      if (get(chosenAtom)[name] === value) set(chosenAtom, ({ [name]: _saved, ...others }) => others);
-      return true;
-    },
+    (_get, set, value) => set(changeSettingsAtom, { [name]: value }),
   );
   cells.set(name, cell as unknown as SettingCell<never>);
   return cell;

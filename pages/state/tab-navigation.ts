@@ -17,14 +17,13 @@ import { mainViewAtom, preferencesOpenAtom } from "./navigation.ts";
 import { sessionStatusMapAtom, unviewedCompletionsAtom } from "./runs.ts";
 import { scratchPadSplitOpenAtom } from "./scratch-pad.ts";
 import { currentAgentSessionIdAtom, currentWorkspaceIdAtom, sessionsByIdAtom } from "./sessions.ts";
+import { settingAtom } from "./settings.ts";
 import { activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "./tabs.ts";
 
 /** Makes the workspace the current one, and saves this for the next start. */
 export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) => {
   set(currentWorkspaceIdAtom, workspaceId);
-  pageBridge
-    .updateSettings({ agentWorkspaceId: workspaceId })
-    .catch((error) => console.error("[项目] 保存当前项目失败:", error));
+  void set(settingAtom("agentWorkspaceId"), workspaceId);
 });
 
 /** Updates what depends on the active tab: the current session and workspace, and whether the session was seen. */

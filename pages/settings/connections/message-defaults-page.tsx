@@ -1,9 +1,9 @@
 // The settings for all bots: the workspace of new sessions, and the list of chat commands.
-import { useAtomValue } from "jotai";
+import { useAtom, useAtomValue } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
 import { workspacesAtom } from "../../state/sessions.ts";
-import { settingsAtom } from "../../state/settings.ts";
+import { settingAtom } from "../../state/settings.ts";
 import { Button } from "../../ui/button.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
 
@@ -20,18 +20,15 @@ const COMMANDS = [
 
 export function MessageDefaultsPage() {
   const workspaces = useAtomValue(workspacesAtom);
-  const stored = useAtomValue(settingsAtom).agentWorkspaceId;
+  const [stored, setStored] = useAtom(settingAtom("agentWorkspaceId"));
   const [chosen, setChosen] = useState<string>();
   const workspaceId = chosen ?? stored ?? "";
 
-  const save = () =>
-    pageBridge.updateSettings({ agentWorkspaceId: workspaceId || undefined }).then(
-      () => {
-        setChosen(undefined);
-        toast.success("消息处理习惯已记下");
-      },
-      () => toast.error("这次修改没能记下"),
-    );
+  const save = async () => {
+    if (!(await setStored(workspaceId || undefined))) return;
+    setChosen(undefined);
+    toast.success("消息处理习惯已记下");
+  };
   return (
     <>
       <SettingsSection title="消息处理习惯" description="从飞书、微信或钉钉发起新工作时使用的默认设置">

@@ -19,13 +19,7 @@ import { removeMapKey, setMapKey, setMapList, setMember } from "../../state/coll
 import { planModeSessionsAtom, sessionInitialMessageAtom, sessionPermissionModeAtom } from "../../state/composer.ts";
 import { sessionCurrentRunIdAtom } from "../../state/files.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
-import {
-  defaultAgentChannelIdAtom,
-  defaultAgentModelIdAtom,
-  modelChannelsAtom,
-  sessionChannelIdAtom,
-  sessionModelIdAtom,
-} from "../../state/models.ts";
+import { defaultModelAtom, modelChannelsAtom, sessionChannelIdAtom, sessionModelIdAtom } from "../../state/models.ts";
 import {
   addRequest,
   pendingAskUserRequestsAtom,
@@ -113,9 +107,9 @@ function changeMessages(set: Setter, sessionId: string, change: (messages: SDKMe
 
 /** Returns the model and the provider of the session, if they are known. */
 function originOf(get: Getter, sessionId: string, modelId?: string): MessageOrigin {
-  const channelId = get(sessionChannelIdAtom).get(sessionId) ?? get(defaultAgentChannelIdAtom);
+  const channelId = get(sessionChannelIdAtom).get(sessionId) ?? get(defaultModelAtom).channelId;
   const _channelProvider = get(modelChannelsAtom).find((channel) => channel.id === channelId)?.provider;
-  const _channelModelId = modelId ?? get(sessionModelIdAtom).get(sessionId) ?? get(defaultAgentModelIdAtom);
+  const _channelModelId = modelId ?? get(sessionModelIdAtom).get(sessionId) ?? get(defaultModelAtom).modelId;
   return { ...(_channelModelId && { _channelModelId }), ...(_channelProvider && { _channelProvider }) };
 }
 

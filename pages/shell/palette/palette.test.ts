@@ -3,8 +3,9 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { createStore } from "jotai";
 import { afterEach, expect, it, vi } from "vitest";
 import { sessionLiveFileChangesAtom } from "../../state/files.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom, modelChannelsAtom } from "../../state/models.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
+import { settingsAtom } from "../../state/settings.ts";
 import { allResultFilesAtom, buildResultFileIndex } from "./result-file-index.ts";
 import { startSearchSessionAtom } from "./search-session.ts";
 
@@ -17,8 +18,7 @@ it.each([
   const createAgentSession = vi.fn(async () => ({ id: "new", title: "", updatedAt: 1 }));
   vi.stubGlobal("pageBridge", { createAgentSession });
   const store = createStore();
-  store.set(defaultAgentChannelIdAtom, "usual");
-  store.set(defaultAgentModelIdAtom, "usual-model");
+  store.set(settingsAtom, { agentChannelId: "usual", agentModelId: "usual-model" });
   store.set(modelChannelsAtom, [
     { id: "quick", enabled: true, models: [{ id: "deepseek-v4-flash", enabled }] } as ModelChannel,
   ]);

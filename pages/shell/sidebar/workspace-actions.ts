@@ -5,7 +5,7 @@ import { createSessionAtom } from "../../conversation/create-session.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { baseName, parentDirectory } from "../../rules/paths.ts";
 import { together } from "../../state/follow-sessions.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
+import { defaultModelAtom } from "../../state/models.ts";
 import { mainViewAtom } from "../../state/navigation.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../../state/tab-navigation.ts";
@@ -26,11 +26,12 @@ export const createWorkspaceAtom = atom(
     const name = rawName.trim();
     if (!name || get(isCreatingWorkspaceAtom)) return false;
     set(isCreatingWorkspaceAtom, true);
+    const { channelId, modelId } = get(defaultModelAtom);
     try {
       const { workspace, session } = await pageBridge.createAgentProject(
         projectRootPath ? { name, projectRootPath } : { name },
-        get(defaultAgentChannelIdAtom) ?? undefined,
-        get(defaultAgentModelIdAtom) ?? undefined,
+        channelId,
+        modelId,
       );
       set(selectWorkspaceAtom, workspace.id);
       set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });

@@ -6,12 +6,7 @@ import { usableModelChannelIds } from "../../rules/model-channels.ts";
 import { batch } from "../../state/batch.ts";
 import { selectedChatModelAtom } from "../../state/chat.ts";
 import { sameList } from "../../state/collections.ts";
-import {
-  defaultAgentChannelIdAtom,
-  defaultAgentModelIdAtom,
-  modelChannelsAtom,
-  modelChannelsLoadedAtom,
-} from "../../state/models.ts";
+import { modelChannelsAtom, modelChannelsLoadedAtom } from "../../state/models.ts";
 import { readModelChannelsAtom } from "../../state/read-model-channels.ts";
 import {
   currentWorkspaceAtom,
@@ -20,7 +15,7 @@ import {
   workspacesLoadedAtom,
   workspacesReadAtom,
 } from "../../state/sessions.ts";
-import { settingsAtom, settingsReadAtom } from "../../state/settings.ts";
+import { changeSettingsAtom, settingsAtom, settingsReadAtom } from "../../state/settings.ts";
 import { until } from "../../state/until.ts";
 import { followCapabilities } from "./capability-notices.ts";
 
@@ -55,8 +50,6 @@ async function loadAgentSettings(store: Store): Promise<void> {
   batch(store, (_get, set) => {
     set(modelChannelsAtom, channels);
     set(modelChannelsLoadedAtom, true);
-    set(defaultAgentChannelIdAtom, choice?.channelId ?? null);
-    set(defaultAgentModelIdAtom, choice?.modelId ?? null);
   });
 
   const chatModel = store.get(selectedChatModelAtom);
@@ -71,9 +64,7 @@ async function loadAgentSettings(store: Store): Promise<void> {
     ...(choice?.channelId !== settings.agentChannelId && { agentChannelId: choice?.channelId }),
     ...(choice?.modelId !== settings.agentModelId && { agentModelId: choice?.modelId }),
   };
-  if (Object.keys(repairs).length > 0) {
-    pageBridge.updateSettings(repairs).catch((error) => console.error("[AgentSettings] 保存默认模型失败:", error));
-  }
+  if (Object.keys(repairs).length > 0) void store.set(changeSettingsAtom, repairs);
 
   await until(store, workspacesReadAtom, Boolean);
   const workspaces = store.get(workspacesAtom);

@@ -1,6 +1,6 @@
 // Selects the workspace of a new session, or creates one. The composer's text and attachments are kept.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { Blocks, Check, ChevronDown, Folder, FolderPlus } from "lucide-react";
 import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -150,16 +150,11 @@ interface NewWorkspaceDialogProps {
 function NewWorkspaceDialog({ sessionId, isOpen, onOpenChange }: NewWorkspaceDialogProps) {
   const store = useStore();
   const isMoving = useAtomValue(movingSessionIdsAtom).has(sessionId);
-  const setWorkspaces = useSetAtom(workspacesAtom);
   const [name, setName] = useState("");
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!name.trim()) return;
-    const create = async () => {
-      const workspace = await pageBridge.createAgentWorkspace({ name: name.trim() });
-      setWorkspaces((workspaces) => [...workspaces, workspace]);
-      return workspace;
-    };
+    const create = () => pageBridge.createAgentWorkspace({ name: name.trim() });
     if (!(await moveNewSession(store, sessionId, create, "新建项目失败"))) return;
     onOpenChange(false);
     setName("");
