@@ -71,13 +71,7 @@ export function resetAllShortcuts(store: Store): Promise<boolean> {
 
 export async function setSendKey(store: Store, sendWithCmdEnter: boolean): Promise<void> {
   if (store.get(sendWithCmdEnterAtom) === sendWithCmdEnter) return;
-  try {
-    await pageBridge.updateSettings({ sendWithCmdEnter });
-    tell("success", ["发送按键已记下"]);
-  } catch (error) {
-    console.error("[快捷键] 保存发送按键失败:", error);
-    tell("error", ["发送按键没能记下"]);
-  }
+  if (await store.set(sendWithCmdEnterAtom, sendWithCmdEnter)) tell("success", ["发送按键已记下"]);
 }
 
 /** Without `only`, the change affects all shortcuts. */

@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { SCRATCH_TAB_ID } from "../../rules/tabs.ts";
+import { settingAtom } from "../../state/settings.ts";
 import { activeTabIdAtom } from "../../state/tabs.ts";
 
 export function ScratchPadInitializer() {
@@ -16,8 +17,6 @@ function noteWhetherActive(store: Store): () => void {
     const scratchPadActive = store.get(activeTabIdAtom) === SCRATCH_TAB_ID;
     if (scratchPadActive === wasActive) return;
     wasActive = scratchPadActive;
-    pageBridge
-      .updateSettings({ scratchPadActive })
-      .catch((error) => console.error("[ScratchPad] 保存设置失败:", error));
+    void store.set(settingAtom("scratchPadActive"), scratchPadActive);
   });
 }
