@@ -72,6 +72,11 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
       "assistant: Done.",
     ],
     [
+      "a tool that isn't offered",
+      [call("PowerShell", { command: "New-Item e" }), { text: "Done." }],
+      "assistant: Done.",
+    ],
+    [
       "a call that is mended",
       [{ text: written("fly", {}) }, { text: written("bash", touch("d")) }, { text: "Done." }],
       "assistant: Done.",
@@ -118,6 +123,8 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
     if (made) expect.soft(existsSync(join(folder, made)), what).toBe(true);
     if (what.includes("searched"))
       expect.soft(JSON.stringify(server.requests.at(-1)!.body)).toContain("ordered tea and milk");
+    if (what.includes("offered"))
+      expect.soft(server.requests.at(-1)!.body.messages.at(-1).content).toContain("没有名为 PowerShell 的工具");
     if (what === "a circle") expect.soft(server.requests.length - asked, what).toBe(6);
     expect
       .soft(

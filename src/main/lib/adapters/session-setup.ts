@@ -361,6 +361,11 @@ function toolsOf(session: AgentSession): RunTools {
   const { agent } = session;
   /** The tools that the present answer can call. The agent loop has copied them for this turn. */
   let callable: typeof agent.state.tools = [];
+  // The agent loop also knows tools of its own, which aren't offered: nobody would be asked for approval.
+  const offered = () => {
+    const names = new Set([...session.getActiveToolNames(), ...session.getCallableToolNames()]);
+    return session.getAllTools().filter(({ name }) => names.has(name));
+  };
   const earlier = agent.prepareRequest;
   agent.prepareRequest = async (request, signal) => {
     const changed = (await earlier?.(request, signal)) || undefined;
@@ -368,9 +373,9 @@ function toolsOf(session: AgentSession): RunTools {
     return changed;
   };
   return {
-    all: () => session.getAllTools().filter(({ exposure }) => exposure !== "hidden"),
+    all: offered,
     load(name) {
-      const { parameters } = session.getAllTools().find((tool) => tool.name === name) ?? {};
+      const { parameters } = offered().find((tool) => tool.name === name) ?? {};
       const names = Object.keys((parameters as { properties?: object } | undefined)?.properties ?? {});
       if (!parameters || callable.some((tool) => tool.name === name) || !names.every((one) => DECLARABLE.test(one)))
         return;

@@ -19,6 +19,8 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   run_terminal_cmd: "bash",
   execute_command: "bash",
   run_command: "bash",
+  powershell: "bash",
+  PowerShell: "bash",
   list_dir: "ls",
   list_files: "ls",
   file_search: "find",
@@ -41,10 +43,12 @@ export const unknownToolExtension: ExtensionFactory = (api) => {
       return { message: { ...message, content: [{ type: "text", text: `${NOTHING_FOUND}\n${SEARCH_IN_SCRIPT}` }] } };
     }
     if (!message.isError || first.text !== `Tool ${message.toolName} not found`) return undefined;
+    // Others of the agent loop's own tools aren't offered, and no search finds them.
+    const found = api.getAllTools().filter(({ exposure }) => exposure !== "direct");
     const text = describeUnknownTool(
       message.toolName,
       api.getActiveTools(),
-      api.getAllTools().map(({ name }) => name),
+      found.map(({ name }) => name),
     );
     return { message: { ...message, content: [{ type: "text", text }] } };
   });
