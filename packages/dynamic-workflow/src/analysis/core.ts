@@ -40,7 +40,7 @@ export interface CoreSites {
   asks: (CoreSite & { label: string; labelPattern?: LabelPattern })[];
   actors: CoreActor[];
   fanouts: (CoreSite & { label: string; cardinality?: number })[];
-  /** Only the open ones. */
+  /** The holes that aren't filled yet. */
   holes: (CoreSite & { name: string; type: string; fill?: string; tail?: true })[];
   joins: (CoreSite & { label: string })[];
   worldReads: (CoreSite & { label: string })[];
@@ -107,7 +107,7 @@ interface Span {
 
 const contains = ({ start, end }: Span, position: number) => start <= position && position < end;
 
-/** The text that runs for each element: the body, and every function that is reached from it. */
+/** Returns the parts of the text that run for each element: the body, and all functions that it calls. */
 function extentOf(candidate: IterationCandidate, applications: Applications): Span[] {
   const passed = candidate.form === "array-method" ? applications.get(candidate.call) : undefined;
   const nodes = new Set<ts.Node>([candidate.body, ...(passed?.keys() ?? [])]);

@@ -71,7 +71,7 @@ function isFacadeCallable(symbol: ts.Symbol | undefined): symbol is ts.Symbol {
   return isFacadeDeclared(symbol) && Boolean(symbol!.flags & (ts.SymbolFlags.Function | ts.SymbolFlags.Method));
 }
 
-/** What the node names without calling it. */
+/** Returns the function or value that the node refers to, unless it calls it. */
 function referenceAt(node: ts.Node, checker: ts.TypeChecker): { name: ts.Node; symbol?: ts.Symbol } | undefined {
   const { parent } = node;
   if (ts.isCallExpression(parent) && parent.expression === node) return undefined;
@@ -88,7 +88,7 @@ function referenceAt(node: ts.Node, checker: ts.TypeChecker): { name: ts.Node; s
   if (!ts.isShorthandPropertyAssignment(node)) return undefined;
   const assignment = parent.parent;
   if (isPlainAssignment(assignment) && assignment.left === parent) return takenFrom(assignment.right, node.name);
-  // `{ agent }` hands the function on just as `{ make: agent }` does.
+  // `{ agent }` passes the function on in the same way as `{ make: agent }`.
   return { name: node.name, symbol: checker.getShorthandAssignmentValueSymbol(node) };
 }
 

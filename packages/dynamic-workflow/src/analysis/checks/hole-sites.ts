@@ -52,7 +52,7 @@ export function collectHoleDiagnostics(workflow: WorkflowProgram, table: SiteTab
   return diagnostics;
 }
 
-/** Gives a function that takes a hole's name for it, or says why it can't have it. */
+/** Returns a function that reserves the name of a hole, or returns why the hole can't have this name. */
 function nameBook(table: SiteTable): (hole: HoleSite) => string | undefined {
   const markers = new Set(table.phases.map(({ name }) => name?.trim()));
   const holes = new Set<string>();
@@ -88,7 +88,7 @@ function lateReads({ call, body }: HoleSite, { checker, scriptFile }: WorkflowPr
     !isHoisted(declaration);
   const reads = new Map<ts.Symbol, ts.Identifier>();
   const visit = (node: ts.Node): void => {
-    // A type is erased, so naming one reads nothing.
+    // Types don't exist at run time, so they aren't read.
     if (ts.isPartOfTypeNode(node)) return;
     if (ts.isIdentifier(node) && isValueReference(node)) {
       const symbol = checker.getSymbolAtLocation(node);
@@ -106,7 +106,10 @@ function isHoisted(declaration: ts.Declaration): boolean {
   return isVariable && !(ts.getCombinedNodeFlags(declaration) & ts.NodeFlags.BlockScoped);
 }
 
-/** Declared names need no test here: their declarations lie inside the body. */
+/**
+ * Whether the name reads a value. Names of declarations are never asked about, because the declarations are inside of
+ * the body.
+ */
 function isValueReference(identifier: ts.Identifier): boolean {
   const { parent } = identifier;
   if (ts.isBindingElement(parent)) return parent.propertyName !== identifier;

@@ -89,7 +89,7 @@ interface Application {
   kind: ApplicationKind;
   actuals: AbstractValue[];
   places?: Actuals["places"];
-  /** Otherwise the result only may carry what the summary says. */
+  /** If false, the results in the summary are only possible ones. */
   exact: boolean;
 }
 
@@ -102,7 +102,7 @@ export function applyFunction(ev: Evaluator, fn: RegisteredFunction, application
     state.mergeSink(fn.actuals, position, actual);
     const name = fn.parameters[position]?.name;
     if (!name || !ts.isIdentifier(name)) continue;
-    // So that a call through the parameter finds them.
+    // Binds the functions to the parameter, so that they are found if it is called.
     if (actual.fns.size > 0) state.bindName(name, functionValue(actual.fns));
     const place = places?.[position];
     const slot = place && state.envSlot(name);
@@ -117,7 +117,7 @@ function heapEffects(slot: AbstractValue, fnId: number, position: number, actual
   const effects = { ...emptyValue(), occs: new Map(slot.occs), fns: new Set(slot.fns) };
   for (const placeholder of slot.phs.values()) {
     if (placeholder.fnId !== fnId) addPlaceholder(effects, placeholder);
-    // Its own placeholder stands for the object itself.
+    // The placeholder of this parameter is left out, because it stands for the object itself.
     else if (placeholder.param !== position) collapseInto(effects, collapseAll(actualsFor(placeholder, actuals)));
   }
   return { ...effects, fields: slot.fields, bound: slot.bound };

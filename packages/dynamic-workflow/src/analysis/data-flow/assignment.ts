@@ -64,14 +64,14 @@ function writeMember(ev: Evaluator, target: ts.AccessExpression, source: Source)
   const { state } = ev;
   const key = accessedKey(target);
   const container = resolvePlace(state, target.expression, true);
-  // What the container holds then also depends on which key was written.
+  // The content of the container then also depends on the value that was used as the key.
   if (key === undefined && ts.isElementAccessExpression(target)) {
     storeInto(state, target.expression, ev.evaluate(target.argumentExpression));
   }
   if (container && key !== undefined) writeField(state, container, key, source);
   else storeInto(state, target.expression, source.value);
 
-  // A setter sees all that is written to any property of its name.
+  // A setter may get each value that is written to a property of its name.
   const setters = ts.isPropertyAccessExpression(target) ? state.settersByProp.get(target.name.text) : undefined;
   for (const setter of setters ?? []) state.mergeSink(setter.actuals, 0, collapse(source.value));
 }
@@ -84,7 +84,7 @@ function writeField(state: TaintState, container: AbstractValue, key: string, { 
   }
   const field = liveField(container, key);
   state.grow(field, place ?? value);
-  // From now on the two are as one object.
+  // From now on, both refer to the same object.
   if (place) state.grow(place, field);
   state.noteGrowth(replayIntoAliases(container, place ?? value, key));
 }

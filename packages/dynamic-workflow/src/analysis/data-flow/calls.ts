@@ -30,7 +30,7 @@ export function evalTaggedTemplate(ev: Evaluator, node: ts.TaggedTemplateExpress
   return applyCall(ev, node, node.tag, { explicit, places: [] });
 }
 
-/** These three are known by their written names. */
+/** Evaluates three global functions, which are recognised by their names. */
 function evalGlobalCall(
   ev: Evaluator,
   call: ts.CallExpression,
@@ -47,7 +47,7 @@ function evalGlobalCall(
 function evalMethodCall(ev: Evaluator, call: ts.CallExpression, access: ts.PropertyAccessExpression): AbstractValue {
   const { state } = ev;
   const method = access.name.text;
-  // Only once: evaluated again for each case, a chain of calls would cost twice as much with every link.
+  // Evaluated only once. Otherwise, the time for a chain of calls would double with each call.
   const receiver = ev.evaluate(access.expression);
   const forwarded = state.functionsIn(receiver).length > 0 && forwardInvocation(ev, call, access, receiver);
   if (forwarded) return forwarded;

@@ -50,7 +50,7 @@ export function evalNew(ev: Evaluator, call: ts.NewExpression): AbstractValue {
   const construct = constructorOf(state, node);
   if (construct) applyConstructor(ev, construct, call, given);
   else if (baseExpression(node) && !baseClass(state, node)) {
-    // The base is a mixin's or the library's, and may keep or call whatever it gets.
+    // The base class isn't part of the script, so it may store or call all that it gets.
     const pool = clearExact(collapseAll(given));
     state.grow(instance, pool);
     for (const argument of given) state.grow(instance, applyPessimistically(ev, call, argument, pool));

@@ -69,7 +69,7 @@ export class Evaluator {
 }
 
 function iterate(state: TaintState): void {
-  // A declared function can be called above its declaration.
+  // Functions are bound first, because they can be called before their declaration.
   for (const { node } of state.functions) {
     if (ts.isFunctionDeclaration(node) && node.name) state.bindName(node.name, functionValue([node]));
   }
@@ -79,7 +79,7 @@ function iterate(state: TaintState): void {
   for (const fn of state.functions) evalFunction(state, fn);
 }
 
-/** Once in each pass, whether or not anything calls it. */
+/** Evaluates each function once in each pass, even if nothing calls it. */
 function evalFunction(state: TaintState, { id, node, parameters, summary }: RegisteredFunction): void {
   if (!node.body) return;
   const ev = new Evaluator(state, [`fn@${id}`], (value) => state.grow(summary, value));

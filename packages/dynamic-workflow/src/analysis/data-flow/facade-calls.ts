@@ -11,7 +11,7 @@ import { type AbstractValue, addAlias, collapse, liveField, singleOcc } from "./
 export function evalSiteCall(ev: Evaluator, call: ts.CallExpression): AbstractValue | undefined {
   const { sites } = ev.state;
   const actor = sites.actors.get(call);
-  // Its arguments are not evaluated, and making an actor makes no iteration a fan-out.
+  // Creating an actor is no step: its arguments aren't evaluated, and it doesn't make an iteration a fan-out.
   if (actor) return singleOcc(actor.id);
 
   const handle = <Site>(site: Site | undefined, handler: (ev: Evaluator, site: Site) => AbstractValue) => {
@@ -40,7 +40,7 @@ function handleWorldRead(ev: Evaluator, { id, args }: WorldReadSite): AbstractVa
   return singleOcc(id);
 }
 
-/** A filled hole is transparent: its value is its body's. */
+/** The value of a filled hole is that of its body. */
 function handleHole(ev: Evaluator, { id, call, prompt, body }: HoleSite): AbstractValue {
   const asked = prompt && ev.collapsed(prompt);
   const fill = body && ev.state.functionOf(body);

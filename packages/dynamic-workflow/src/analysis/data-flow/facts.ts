@@ -10,11 +10,11 @@ export type Inputs = Map<string, Occurrence[]>;
 
 export interface TaintFacts {
   askData: Inputs;
-  /** The actors that the ask's receiver may be. */
+  /** The actors to which the request may be sent. */
   askActor: Inputs;
   worldReadData: Inputs;
   holeData: Inputs;
-  /** Here a port is the element of this join's own argument. */
+  /** Here, a port is the index in the list that this join waits for. */
   joinIn: Inputs;
   fanoutIn: Inputs;
   returnData: Occurrence[];

@@ -15,11 +15,11 @@ export interface RegisteredFunction {
   id: number;
   node: ScriptFunction;
   parameters: ts.ParameterDeclaration[];
-  /** What it returns, in terms of its placeholders. */
+  /** The returned value. It contains placeholders for the arguments. */
   summary: AbstractValue;
-  /** By position: all that any call passes there. */
+  /** For each parameter, the values that any call passes. */
   actuals: Map<number, AbstractValue>;
-  /** What the functions that it receives are called with. */
+  /** The arguments with which the function calls its callbacks. */
   callbackActuals: AbstractValue;
 }
 
@@ -31,10 +31,10 @@ export class TaintState {
   readonly table: SiteTable;
   readonly sites: SiteIndex;
   readonly body: ts.Block;
-  /** Whether a place has grown in this pass. */
+  /** True if something new was found in this pass. */
   changed = false;
 
-  /** By id. */
+  /** All functions of the script. The index is the function's id. */
   readonly functions: RegisteredFunction[] = [];
   readonly settersByProp = new Map<string, Set<RegisteredFunction>>();
   /** One value stands for all instances of a class, for its static side and for `this`. */
@@ -45,7 +45,7 @@ export class TaintState {
   /** The iteration candidates that have become fan-outs. */
   readonly promotedOrders = new Set<number>();
 
-  // What reaches each site, by its id.
+  // The values that reach each site, by the site's id.
   readonly askInstr = new Map<string, AbstractValue>();
   readonly askRecv = new Map<string, AbstractValue>();
   readonly worldRead = new Map<string, AbstractValue>();
@@ -60,7 +60,7 @@ export class TaintState {
   readonly thrownVal = emptyValue();
 
   readonly #registered = new Map<ts.Node, RegisteredFunction>();
-  /** Of literals, joins, conditionals and the accumulators of `reduce`. */
+  /** The values of literals, joins, conditional expressions and the accumulators of `reduce`. */
   readonly #nodePlaces = new Map<ts.Node, AbstractValue>();
   readonly #calledFrom = new Map<Region, Set<Region>>();
   readonly #reachFacade = new Set<Region>();
@@ -80,7 +80,7 @@ export class TaintState {
     const fn: RegisteredFunction = {
       id: this.functions.length,
       node,
-      // A written `this` only gives a type, and takes no argument.
+      // A parameter named `this` only declares a type.
       parameters: node.parameters.filter(({ name }) => name.getText() !== "this"),
       summary: emptyValue(),
       actuals: new Map(),

@@ -49,13 +49,13 @@ function visitSwitch(ev: Evaluator, node: ts.SwitchStatement): void {
 function visitTry(ev: Evaluator, { tryBlock, catchClause, finallyBlock }: ts.TryStatement): void {
   ev.visit(tryBlock);
   const caught = catchClause?.variableDeclaration;
-  // Whatever is thrown anywhere may be caught here.
+  // The analysis doesn't know which errors reach this place, so it may be any that is thrown.
   if (caught) bindPattern(ev, caught.name, cloneValue(ev.state.thrownVal));
   if (catchClause) ev.visit(catchClause.block);
   if (finallyBlock) ev.visit(finallyBlock);
 }
 
-/** These loops never become fan-outs. */
+/** Evaluates the head of a loop that isn't a fan-out. */
 function visitLoopHead(ev: Evaluator, node: ts.IterationStatement): void {
   if (ts.isWhileStatement(node)) ev.guard(node.expression);
   else if (ts.isDoStatement(node)) ev.evaluate(node.expression);

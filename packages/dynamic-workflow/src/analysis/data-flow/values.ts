@@ -13,9 +13,9 @@ export type ScriptFunction = ts.FunctionLikeDeclaration;
 
 export interface Occurrence {
   readonly site: string;
-  /** The value certainly carries that result; otherwise it only may. */
+  /** True if the value certainly contains this result, and not only possibly. */
   readonly exact: boolean;
-  /** Of a join: the element of its array literal. Without it, the whole result. */
+  /** For a join, the index in its list. Absent for the whole result. */
   readonly port?: number;
 }
 
@@ -23,7 +23,7 @@ export interface Occurrence {
 export interface Placeholder {
   readonly fnId: number;
   readonly param: number;
-  /** Also every later parameter. */
+  /** True if it also stands for all later parameters. */
   readonly rest?: boolean;
 }
 
@@ -71,7 +71,7 @@ export function addOcc(value: AbstractValue, added: Occurrence): boolean {
     value.occs.set(key, { ...held, exact: true });
     return true;
   }
-  // The whole result takes in its ports.
+  // The whole result replaces its single elements.
   const ports = added.port === undefined ? portsOf(value, added.site) : [];
   for (const { site, port } of ports) value.occs.delete(occKey(site, port));
   value.occs.set(key, ports.some(({ exact }) => exact) ? { ...added, exact: true } : added);

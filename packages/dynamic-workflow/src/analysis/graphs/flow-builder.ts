@@ -23,11 +23,11 @@ export interface FlowNode {
   phase: string;
   /** Of a mark: the phases of the strands that still run when this phase begins. */
   alongside?: string[];
-  /** In a function that the main path never reaches. */
+  /** True for nodes in functions that are never called on the main path. */
   detached?: true;
 }
 
-/** The edges of a jump, which wait for the region that takes them. */
+/** A `break`, `continue` or the like, whose edges aren't connected to their target yet. */
 interface PendingJump {
   kind: JumpKind;
   target: string;
@@ -35,16 +35,16 @@ interface PendingJump {
 }
 
 interface Body {
-  /** The nodes at which it starts. */
+  /** The first nodes of the body. */
   entries: string[];
   exits: OpenEdge[];
-  /** The incoming edges, when it can be passed without meeting a node. */
+  /** The incoming edges, if the body can be passed without reaching a node. */
   passing: OpenEdge[];
 }
 
 export class FlowBuilder {
   readonly nodes: FlowNode[] = [];
-  /** With repeats. */
+  /** All edges, including duplicates. */
   readonly edges: FlowEdge[] = [];
 
   readonly #inPhaseOrder: (phases: Iterable<string>) => string[];
