@@ -140,6 +140,18 @@ test("a total that names each record by itself is said to leave out the new one"
   expect(lines[0]).toContain("注意：表!C6 引用的区域只到新行旁边");
 });
 
+test("the sum of a quarter neither goes on nor takes the next month in, which is said", () => {
+  const rows: Row[] = [
+    ["月份", "金额", "季度"],
+    ["1月", 1],
+    ["2月", 2],
+    ["3月", 3, "=SUM(B2:B4)"],
+  ];
+  const { lines, workbook } = change(saved({ 表: rows }), insert(5, ["4月", 4]));
+  expect(column(workbook, "C")).toEqual(["季度", "", "", "6", ""]);
+  expect(lines[0]).toContain("注意：表!C4 引用的区域只到新行旁边");
+});
+
 test("a total above or beside a table is said to leave out what is written below it", () => {
   const rows: Row[] = [
     ["月份", "金额", null, "=SUM(B2:B3)"],

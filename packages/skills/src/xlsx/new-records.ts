@@ -188,7 +188,9 @@ export class Followers {
         return moveRows(area, from, moved);
       }
     }
-    return this.#grow(place, area, named) ?? this.#miss(place, area, named);
+    // Alone beside the last record, it may be the sum of a quarter.
+    const isPart = isHere && place.row === this.#last && !copied?.isRepeated;
+    return (isPart ? undefined : this.#grow(place, area, named)) ?? this.#miss(place, area, named);
   }
 
   /** A record's own formula goes on to mean its row, the one beside it, or as many rows up to it as before. */

@@ -83,7 +83,9 @@ export function isOfRecord(place: InCell, { text, isRepeated } = asCopied(place)
   if (isRepeated) return moving.length > 0 || areas.length === 0;
   const isHere = ({ top, bottom }: Named) => top === place.row && bottom === place.row;
   const saysOwn = /\[(#This Row\]|@)/i.test(text) || moving.some(({ bottom }) => bottom === place.row);
-  return saysOwn && moving.every((area) => isHere(area) || isRunning(area, place.row));
+  // Where others stand above it that say something else, a sum is one of a quarter, or of all.
+  const isBegun = ({ isRange, top }: Named) => !isRange || top >= place.row - 1;
+  return saysOwn && moving.every((area) => isHere(area) || (isRunning(area, place.row) && isBegun(area)));
 }
 
 /** Whether a column carries something on from record to record, so that its last value stands for all of them. */
