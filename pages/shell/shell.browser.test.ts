@@ -351,6 +351,25 @@ it("says in Chinese what a field of any form lacks, until it is filled in", asyn
     return [...messages, field.checkValidity()];
   });
   expect(said).toEqual([false, "请填写这一项。", true]);
+
+  const isSent = await page.evaluate(() => {
+    const field = Object.assign(document.createElement("input"), { required: true });
+    const send = document.createElement("button");
+    const form = document.createElement("form");
+    form.append(field, send);
+    document.body.append(form);
+    let sent = false;
+    form.onsubmit = () => {
+      sent = true;
+      return false;
+    };
+    send.click();
+    // As by a button that chooses a file.
+    field.value = "/home/lin/a.md";
+    send.click();
+    return sent;
+  });
+  expect(isSent).toBe(true);
 });
 
 it("shows no placeholder for parts that are still loading", async () => {

@@ -8,10 +8,18 @@ export function explainFieldsInChinese(): void {
   document.addEventListener("invalid", ({ target }) => isField(target) && explain(target), true);
   // Otherwise, the browser would go on treating the message as an error.
   document.addEventListener("input", ({ target }) => isField(target) && target.setCustomValidity(""), true);
+  // A field that a button has filled in sends no such event. So the messages also go before a form is sent again.
+  document.addEventListener("click", ({ target }) => forgetMessages(target as Element), true);
 }
 
 const isField = (target: EventTarget | null): target is HTMLInputElement =>
   target instanceof Element && "setCustomValidity" in target;
+
+function forgetMessages(clicked: Element): void {
+  for (const field of clicked.closest("button")?.form?.elements ?? []) {
+    if (isField(field)) field.setCustomValidity("");
+  }
+}
 
 function explain(field: HTMLInputElement): void {
   const { validity, minLength, type, min, max } = field;
