@@ -315,8 +315,8 @@ it("shows the place that a search has found only once", async () => {
   await open("", "launch-plan");
   await lastAnswer().waitFor();
   await page.evaluate(async () => {
-    const [{ uuid }] = (await pageBridge.getAgentSessionSDKMessages("launch-plan")) as [{ uuid: string }];
-    const found = { sessionId: "launch-plan", sessionTitle: "流程", messageId: uuid, snippet: "四月十二日" };
+    const [first] = await pageBridge.getAgentSessionSDKMessages("launch-plan");
+    const found = { sessionId: "launch-plan", sessionTitle: "流程", messageId: first!.uuid!, snippet: "四月十二日" };
     fakeCore.answer({
       searchAgentSessionMessages: async () => [{ ...found, role: "user", matchStart: 0, matchLength: 5 }],
     });
