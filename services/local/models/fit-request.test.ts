@@ -32,7 +32,7 @@ test.each<[ModelFamily, ModelProtocol, dialect: string | undefined, id: string]>
   ["kimi", "openai", "moonshotai-cn", "kimi-k3"],
   ["gemini", "openai", "google", "gemini-3.8-flash"],
   ["local", "openai", undefined, "mistral-small:24b"],
-  ["local", "anthropic", undefined, "claude-opus-5-5"],
+  ["local", "anthropic", undefined, "mistral-small:24b"],
 ])("the schema of any tool passes with %s", (family, protocol, dialect, id) => {
   const model = served({ protocol, dialect, id });
   const tool = {
@@ -111,6 +111,18 @@ test("a schema loses only what is wrong with it", () => {
     pair: { items: { type: "string" } },
     parent: { type: "object", properties: { parent: { type: "object" } } },
   });
+});
+
+test("behind a relay, a maker's model may still send anything where a tool takes it", () => {
+  const parameters = {
+    type: "object",
+    properties: { value: { description: "any" }, filters: { type: "object", additionalProperties: {} } },
+  };
+  const sent = (id: string) =>
+    fitRequest(served({ protocol: "openai", id }), { tools: [{ function: { parameters } }] }, () => undefined).tools[0]
+      .function.parameters;
+  expect(sent("gpt-6.2-sol")).toEqual(parameters);
+  expect(sent("mistral-small:24b").properties.value.type).toBe("string");
 });
 
 test("thoughts that nobody has kept don't go back by their name", () => {

@@ -24,7 +24,9 @@ export function fitRequest(
   const { id, protocol, dialect } = catalog;
   const isForTemplates = provider !== undefined && !dialect?.maker && !isOfMaker(provider.baseUrl);
   const isGemini = dialect?.maker === "google" || (!dialect?.maker && /gemini/i.test(id));
-  const taste = { isPlain: isGemini, hasTypesWithin: /kimi|moonshot/i.test(`${dialect?.maker} ${id}`), isForTemplates };
+  const takesAnything = TAKES_ALL.test(id);
+  const hasTypesWithin = /kimi|moonshot/i.test(`${dialect?.maker} ${id}`);
+  const taste = { isPlain: isGemini, hasTypesWithin, isForTemplates, takesAnything };
   const fitted = mendTools(body, taste);
   if (protocol === "openai-responses")
     return { ...fitted, ...(Array.isArray(fitted.input) && withWholeThoughts(fitted)) };
@@ -32,7 +34,7 @@ export function fitRequest(
   // For streamed answers, the usage must be requested. Some providers refuse that.
   const { stream_options, ...rest } = fitted;
   const asksUsage = body.stream && dialect?.maker !== "mistral";
-  const isPlain = isForTemplates && !TAKES_ALL.test(id) && Array.isArray(rest.messages);
+  const isPlain = isForTemplates && !takesAnything && Array.isArray(rest.messages);
   return {
     ...rest,
     ...(isPlain && { messages: makeConversationPlain(rest.messages) }),

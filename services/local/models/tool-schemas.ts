@@ -12,6 +12,8 @@ export interface SchemaTaste {
   hasTypesWithin?: boolean;
   /** Servers for models of one's own turn all schemas into one grammar, and print them with the model's template. */
   isForTemplates?: boolean;
+  /** What may be anything stays so. Some templates want a type for it, and the model then sends only texts. */
+  takesAnything?: boolean;
 }
 
 const TYPES = ["string", "number", "integer", "boolean", "object", "array", "null"];
@@ -23,7 +25,7 @@ export function mendToolSchema(schema: unknown, taste: SchemaTaste = {}): Schema
   const root = isRecord(schema) ? schema : {};
   const { anyOf: _any, oneOf: _one, allOf: _all, enum: _enum, not: _not, ...rest } = root;
   const mended = mend({ ...rest, type: "object", properties: isRecord(rest.properties) ? rest.properties : {} }, root);
-  const simple = taste.isForTemplates ? makeSimple(mended, mended) : mended;
+  const simple = taste.isForTemplates ? makeSimple(mended, mended, taste) : mended;
   return taste.isPlain ? makePlain(simple, simple, 0) : taste.hasTypesWithin ? moveTypes(simple) : simple;
 }
 
@@ -98,10 +100,12 @@ function mapParts(schema: Schema, change: (part: Schema) => Schema): Schema {
 /** Grammars with these become too long, or can't be written. */
 const SIZES = ["minLength", "maxLength", "minItems", "maxItems", "pattern"];
 
+const SAY_NO_TYPE = ["title", "description", "default", "examples"];
+
 /** Leaves out the sizes, and gives each part one type. Choices are a list of values, and no alternatives. */
-function makeSimple(schema: Schema, root: Schema): Schema {
+function makeSimple(schema: Schema, root: Schema, taste: SchemaTaste): Schema {
   const sized = Object.entries(schema).filter(([name]) => !SIZES.includes(name));
-  const parts = mapParts(Object.fromEntries(sized), (part) => makeSimple(part, root));
+  const parts = mapParts(Object.fromEntries(sized), (part) => makeSimple(part, root, taste));
   const { anyOf, oneOf, ...rest } = parts;
   const alternatives = ((anyOf ?? oneOf) as Schema[] | undefined)?.filter(({ type }) => type !== "null");
   const choices = alternatives?.map(({ const: only, enum: some }) => (only === undefined ? some : [only])) ?? [];
@@ -111,7 +115,8 @@ function makeSimple(schema: Schema, root: Schema): Schema {
       : choices.length > 0 && choices.every(Array.isArray)
         ? { ...rest, enum: choices.flat() }
         : parts;
-  return { ...result, type: typeOf(result, root, 0) };
+  const isAnything = Object.keys(result).every((name) => SAY_NO_TYPE.includes(name));
+  return isAnything && taste.takesAnything ? result : { ...result, type: typeOf(result, root, 0) };
 }
 
 /** If several types are possible, the one that can say them all. */
