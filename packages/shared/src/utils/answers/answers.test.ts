@@ -96,6 +96,7 @@ test("only calls that can't bring anything new count as repeated", () => {
   expect(six("read", { path: "a.txt" })).toBe(6);
   expect(six("bash", { command: "npm test | tail -5" })).toBe(6);
   expect(six("bash", { command: "cd app && tail -n 5 build.log" })).toBe(0);
+  expect(six("mcp__chrome-devtools__press_key", { key: "ArrowDown" })).toBe(0);
   expect(six("bash", { command: "ps aux | grep node" })).toBe(0);
   expect(six("read", { path: "/tmp/velmora-command-x1/output" })).toBe(0);
 });

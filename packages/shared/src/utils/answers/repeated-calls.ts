@@ -22,7 +22,7 @@ export const sayInCircle = (name: string): string =>
 
 /** Such calls wait for something, or act on what changes by itself. */
 const MAY_REPEAT =
-  /^(?:Browser|Computer)|(?:^|_)(?:browser|screenshot|wait|status|progress|poll|sleep|get_runs)|delegation|Wait|Status/;
+  /^(?:Browser|Computer)|(?:^|_)(?:browser|screenshot|press|click|scroll|tap|swipe|next|wait|status|progress|poll|sleep|get_runs)|puppeteer|devtools|delegation|process_output|Wait|Status/;
 const WAITING_COMMAND = /\b(?:sleep|wait|timeout|Start-Sleep|ping)\b/;
 /** Looks how far a process is that was left running. The folder is that of its output. */
 const LOOKS_AFTER =
