@@ -22,7 +22,7 @@ export interface Stacking {
 }
 
 export interface Joining {
-  /** Gets the new columns. */
+  /** The sheet to which the columns are added. */
   sheet: string;
   file: string;
   from?: string;
@@ -97,7 +97,7 @@ function firstTable(workbook: Workbook, label: string): Sheet {
   return sheet;
 }
 
-/** With its format, but not with the looks of the other table. */
+/** Copies a cell with its number format, but without the rest of the formatting. */
 function copyCell(from: Workbook, cell: Cell | undefined, to: Workbook, target: Cell): void {
   const value = from.value(cell);
   const isMoved = typeof value === "number" && from.isDate(cell) && !from.isTime(cell) && from.from1904 !== to.from1904;

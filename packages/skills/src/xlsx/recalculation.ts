@@ -14,12 +14,12 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 type Result = Scalar | Unknown;
 
 interface Trial {
-  /** What the file had, and what we made of the same inputs. */
+  /** The result in the file, and the one that this program calculates from the same inputs. */
   stored: Scalar;
   own: Result;
 }
 
-/** They differ each time. */
+/** The results of these functions are different each time. */
 const RESTLESS = /\b(TODAY|NOW|RAND|RANDBETWEEN|RANDARRAY)\(/i;
 const MOST_NAMED = 12;
 const LONGEST_FORMULA = 40;
@@ -43,7 +43,7 @@ export class Recalculation {
     }
   }
 
-  /** Of a cell that gets a new formula. */
+  /** Called for each cell that gets a new formula. */
   write(cell: Cell): void {
     this.#written.add(cell);
     this.#trials.delete(cell);
@@ -63,7 +63,10 @@ export class Recalculation {
     }
   }
 
-  /** What stays as long as we find the same as before, and wherever we have been wrong before. */
+  /**
+   * Decides which result a cell gets. The stored one is kept as long as the inputs are the same, and if this program
+   * calculates something else from them than Excel.
+   */
   #settle(cell: Cell, result: Result, isCircular: boolean): Result {
     const trial = this.#trials.get(cell);
     this.#outdated.delete(cell);
@@ -76,7 +79,7 @@ export class Recalculation {
     }
     if (isSame(trial.own, result)) return trial.stored;
     const isOurs = isSame(trial.own, trial.stored);
-    // A circle would take many rounds.
+    // Circular references would have to be calculated many times.
     if (isOurs && !(result instanceof Unknown) && !isCircular) return result;
     this.#outdated.add(cell);
     // Only its inputs fail. An old result would pass for Excel's own the next time.
@@ -118,7 +121,7 @@ export class Recalculation {
 
 function* calculated(workbook: Workbook, calculation: Calculation): Generator<{ place: Place; cell: Cell }> {
   for (const [sheet, { rows }] of workbook.sheets.entries()) {
-    // From top to bottom, so that each finds what it needs.
+    // Calculated from top to bottom, because formulas mostly refer to cells above.
     for (const [row, { cells }] of rows) {
       for (const [column, cell] of cells) {
         const place = { sheet, row, column };
@@ -128,7 +131,7 @@ function* calculated(workbook: Workbook, calculation: Calculation): Generator<{ 
   }
 }
 
-/** To nine digits: the last ones depend on the order of the steps. */
+/** Compares nine digits, because the last ones depend on the order of the calculation. */
 function isSame(one: Result, other: Result): boolean {
   if (one instanceof Unknown || other instanceof Unknown)
     return one instanceof Unknown && other instanceof Unknown && one.inputs === other.inputs;

@@ -22,7 +22,7 @@ export interface Summary {
 
 export type Calculation = keyof typeof CALCULATIONS;
 
-/** For a group, and for all. */
+/** The formula for a group, and that for all rows. */
 export const CALCULATIONS = {
   sum: { label: "合计", group: "SUMIFS", all: "SUM" },
   count: { label: "个数", group: "COUNTIFS", all: "COUNTA" },
@@ -104,14 +104,14 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
       isExact || asked.some(([, place]) => place === undefined)
         ? EXACT[calc](["1", ...asked.map(comparison)].join("*"), area)
         : `${CALCULATIONS[calc].group}(${[...subject, ...asked.map(criterion)].join(",")})`;
-    // Where there are no numbers, there is no average, and that is no mistake.
+    // Without numbers, there is no average. That isn't an error.
     return calc === "average" ? `IFERROR(${figure},"")` : figure;
   };
   const figure = (column: number, calc: Calculation, { area, format }: Group, head: Condition[] = []) => {
     const total = head.length > 0 ? formula(calc, area, head) : `${CALCULATIONS[calc].all}(${area})`;
     for (let row = 2; row <= totalRow; row++) {
       setFormula(sheet, row, column, row < totalRow ? formula(calc, area, [...conditions(row), ...head]) : total);
-      // Hours may add up to more than a day.
+      // The total of times may be more than a day.
       const numberFormat = format && isTimeFormat(format) ? "[h]:mm" : format;
       const cell = sheet.editCell(row, column);
       if (numberFormat && calc !== "count") cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
@@ -155,7 +155,7 @@ function requireTidy(workbook: Workbook, table: Table, groups: readonly Group[])
     );
 }
 
-/** Excel leaves out a number that is stored as a text, without a word. */
+/** Finds numbers that are stored as text. Excel doesn't include them, and doesn't report that. */
 function textNumbers(workbook: Workbook, table: Table, { values }: Summary): string[] {
   const names = new Set(values.flatMap(({ column, calc }) => (calc === "count" ? [] : [column])));
   return [...names].flatMap((name) => {

@@ -22,12 +22,12 @@ const TOTAL: Look = { ...BODY, bold: true, fill: COLORS.soft };
 
 const NARROWEST = 9;
 const WIDEST = 48;
-/** Numbers that name something are not counted in thousands. */
+/** The names of columns whose numbers identify something. They get no separators of thousands. */
 const NAMING = /日期|时间|编号|序号|单号|代码|邮编|电话|手机|号$|id$/i;
 /** "单号个数" */
 const COUNTING = /(数|合计|平均|最大|最小)$/;
 const SHARE = /率|占比|比例|%|同比|环比|增幅|涨幅|增速/;
-/** Of the text in a row, in points, and of the shortest one. */
+/** The height of a line of text, and the smallest height of a row, in points. */
 const LINE_HEIGHT = 14;
 const ROW_HEIGHT = 19;
 
@@ -57,7 +57,7 @@ export function joinTable(workbook: Workbook, sheet: Sheet, area: Area): void {
   }
 }
 
-/** Formats whose width is known. */
+/** Matches formats whose width can be calculated. */
 const PLAIN_FORMAT = /^(yyyy-mm-dd( hh:mm)?|(#,##)?0(\.0+)?%?)$/;
 
 /** Numbers and dates read "###" where their column is too narrow. */
@@ -77,7 +77,7 @@ export function makeRoom(workbook: Workbook, sheet: Sheet, area: Area): void {
   }
 }
 
-/** Not every program finds it by itself. */
+/** The height is written into the file, because some programs don't calculate it. */
 function rowHeight(lines = 1): string {
   return String(ROW_HEIGHT + (lines - 1) * LINE_HEIGHT);
 }
@@ -127,7 +127,7 @@ function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, c
     if (typeof value === "number" && !workbook.isDate(cell)) numbers.push(value);
     areTimes ||= typeof value === "number" && workbook.isTime(cell);
   }
-  // Their total.
+  // The total of the values above.
   if (areTimes && numbers.length > 0) return "[h]:mm";
   const areYears =
     /年/.test(name) && numbers.every((number) => Number.isInteger(number) && number > 1900 && number < 2100);
@@ -140,7 +140,7 @@ function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, c
 /** Also where calculating has left a trace behind the point. */
 const isWhole = (number: number) => Math.abs(number - Math.round(number)) < 1e-6;
 
-/** With two decimals it would read 0.00. What is smaller still is left over from calculating. */
+/** Whether the number would be shown as 0.00. Even smaller ones are rounding errors. */
 function wouldVanish(number: number): boolean {
   return Math.abs(number) < 0.005 && Math.abs(number) > 1e-6;
 }
@@ -148,13 +148,13 @@ function wouldVanish(number: number): boolean {
 function shownWidth(text: string, format: string): number {
   const number = Number(text);
   if (!text || Number.isNaN(number) || !format.includes("0")) return Math.max(...text.split("\n").map(textWidth));
-  // With the separators and decimals that the format adds.
+  // The width includes the separators and decimals that the format adds.
   const digits = String(Math.trunc(Math.abs(number))).length;
   const decimals = /\.0+/.exec(format)?.[0].length ?? 0;
   return digits + Math.floor((digits - 1) / 3) + decimals + 1;
 }
 
-/** Fixes the rows down to this one. */
+/** Freezes the rows down to this one. */
 function keepInView(sheet: Sheet, row: number): void {
   const views = sheet.framePart("sheetViews");
   const view = child(views, "x:sheetView") ?? views.appendChild(create(views, "x:sheetView", { workbookViewId: 0 }));

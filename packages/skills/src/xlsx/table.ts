@@ -59,7 +59,7 @@ export function isBelowData(texts: readonly string[]): boolean {
   return isNote || filled.some((text) => TOTAL.test(text));
 }
 
-/** Without any blanks: people write "合　计". */
+/** Returns the texts of a row without spaces, because people write "合　计". */
 function rowTexts(workbook: Workbook, { sheet, columns }: Pick<Table, "sheet" | "columns">, row: number): string[] {
   return columns.map(({ number }) => workbook.text(sheet.cell(row, number)).replace(/\s/g, ""));
 }
@@ -85,7 +85,7 @@ function findHeader(workbook: Workbook, sheet: Sheet, { top, left, bottom, right
     return undefined;
   };
   const isText = (cell: Cell) => typeof workbook.value(cell) === "string";
-  // Columns may be days or hours.
+  // Column names may also be dates or times.
   return find(isText) ?? find((cell) => isText(cell) || workbook.isDate(cell)) ?? top;
 }
 

@@ -34,17 +34,17 @@ const SPACED_PERSON = /^\p{Script=Han}(?: ?\p{Script=Han}){1,2}$/u;
 
 interface Cleaned {
   value: Value;
-  /** Of the cell that it comes from. */
+  /** The cell from which the value was read. */
   cell: Cell | undefined;
   /** What the column holds, if most of it is that. */
   kind?: "日期" | "时间" | "数字";
-  /** That stood behind the number. */
+  /** The unit after the number. */
   unit?: string;
-  /** That still stands there, because others in the column have another. */
+  /** The unit that is kept in the cell, because other cells of the column have another one. */
   ownUnit?: string;
 }
 
-/** Their digits are names, not amounts. */
+/** The names of columns whose digits identify something, and aren't amounts. */
 const CODES = /编号|序号|单号|号码|代码|邮编|电话|手机|身份证|账号|卡号|工号|学号|id$/i;
 /** So much of a column must be numbers or dates before its texts are taken for such. */
 const MOSTLY = 0.8;
@@ -164,7 +164,7 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt 
   const units = new Set(amounts.flatMap((amount) => amount?.unit || []));
   const areNumbers = filled.filter(({ value, cell }) => typeof value === "number" && !workbook.isDate(cell));
   if (!isMostly(areNumbers.length + amounts.filter(Boolean).length)) return cells;
-  // Kilograms and grams can't be added up.
+  // Values with different units can't be added, such as kilograms and grams.
   if (units.size > 1) return cells.map((cell, index) => ({ ...cell, ownUnit: amounts[index]?.unit }));
   return cells.map(({ cell, value }, index) => {
     const { number, unit } = amounts[index] ?? {};
@@ -209,7 +209,7 @@ function putCleaned(
   if (numberFormat) target.style = workbook.styles.change(0, { numberFormat });
 }
 
-/** Empty cells come last either way. */
+/** Compares values for sorting. Empty cells are always last. */
 function compare(one: Value, other: Value, descending: boolean): number {
   if (one === undefined || other === undefined) return Number(one === undefined) - Number(other === undefined);
   const order =

@@ -30,7 +30,7 @@ function change(bytes: Uint8Array, ...operations: WorkbookOperation[]) {
   return { saved, lines, workbook: new Workbook(saved) };
 }
 
-/** What people see in a sheet, row by row. */
+/** Returns the visible texts of a sheet, row by row. */
 function grid(workbook: Workbook, name: string): string[][] {
   const sheet = workbook.sheet(name);
   const { bottom, right } = sheet.used!;
@@ -52,7 +52,7 @@ const SALES: WorkbookOperation = {
   total: true,
 };
 
-test("summaries are formulas on the raw data, have their results at once, and leave its total out", () => {
+test("a summary consists of formulas that refer to the raw data without its total, and has results immediately", () => {
   const { workbook } = change(
     blankWorkbook(),
     SALES,
@@ -92,7 +92,7 @@ test("summaries are formulas on the raw data, have their results at once, and le
   );
 });
 
-test("codes and sizes in a summary are neither numbers nor patterns", () => {
+test("codes and sizes in a summary aren't taken for numbers or wildcards", () => {
   const rows = [
     ["工号", "规格\n(mm)", "金额"],
     ["'007", "50*60", 1],
@@ -125,7 +125,7 @@ test("codes and sizes in a summary are neither numbers nor patterns", () => {
   ]);
 });
 
-test("a table from elsewhere is checked and tidied, and the raw sheet stays", () => {
+test("a table from another program is checked and cleaned, and the raw data isn't changed", () => {
   const csv = '单号,客户,金额\r\n001,张三 ,"1,200"\r\n002,李四,80\r\n002,李四,80\r\n003,　王五,=1+1\r\n';
   writeFileSync(join(folder, "a.csv"), csv);
   const { workbook, lines } = change(
@@ -147,7 +147,10 @@ test("a table from elsewhere is checked and tidied, and the raw sheet stays", ()
   expect(findings).toContain("第 4 同 3 行");
 });
 
-/** As Excel writes it: a formula that a column shares, a text with looks inside, a drawing, and a list of formulas. */
+/**
+ * A workbook with what Excel writes: a shared formula, a text with formatting inside, a drawing, and a list of
+ * formulas.
+ */
 function foreignWorkbook(): Uint8Array {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [[1, 2, 3]] }).saved);
   const edit = (part: string, from: string | RegExp, to: string) => {
@@ -175,14 +178,14 @@ function foreignWorkbook(): Uint8Array {
   return zipSync(parts);
 }
 
-test("a change in a workbook from elsewhere leaves the rest as it was", () => {
+test("a change in a workbook of another program doesn't change anything else", () => {
   const { workbook, saved } = change(
     foreignWorkbook(),
     { op: "set", sheet: "表", cell: "B1", value: 1 },
     { op: "set", sheet: "表", cell: "A2", value: 60 },
   );
   const sheet = workbook.sheet("表");
-  // The cells that shared B1's formula have their own now.
+  // Cells that shared the formula of B1 have their own copies now.
   expect([1, 2, 3].map((row) => [sheet.cell(row, 2)!.formula, workbook.value(sheet.cell(row, 2))])).toEqual([
     [undefined, 1],
     ["A2*2", 120],
@@ -192,11 +195,11 @@ test("a change in a workbook from elsewhere leaves the rest as it was", () => {
   expect(workbook.text(sheet.cell(2, 3))).toBe("粗细");
   const parts = unzipSync(saved);
   expect(Buffer.from(parts["xl/drawings/drawing1.xml"]!).toString()).toBe("<drawing>原样</drawing>");
-  // Excel calls a file damaged whose list of formulas is out of date.
+  // Excel reports a file as damaged if its list of formulas is out of date.
   expect(Object.keys(parts)).not.toContain("xl/calcChain.xml");
 });
 
-test("a summary says which amounts are texts and don't count", () => {
+test("amounts that are stored as text, and so missing in a summary, are reported", () => {
   const { lines } = change(
     blankWorkbook(),
     {
@@ -215,7 +218,7 @@ test("a summary says which amounts are texts and don't count", () => {
   expect(lines[1]).toContain("“金额”列有 2 个文本型数字没有计入");
 });
 
-test("an amount that was written in quotes is named, since sums leave it out", async () => {
+test("an amount that was written in quotes is reported, because sums don't include it", async () => {
   const rows = [
     ["发票号码", "金额"],
     ["25332000000012345678", "2,830.19"],
@@ -237,7 +240,7 @@ test("an amount that was written in quotes is named, since sums leave it out", a
   expect(await readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
 
-test("a long number that was stored as a number is named, and not written as one", () => {
+test("long numbers such as those of identity cards are written as text, and reported if they were already stored as numbers", () => {
   const card = (value: string | number): WorkbookOperation => ({
     op: "addSheet",
     name: "名单",
@@ -250,7 +253,7 @@ test("a long number that was stored as a number is named, and not written as one
   expect(checkWorkbook(workbook)).toContain("身份证号（A）：1 个长号码存成了数字，只有前 15 位是对的");
 });
 
-test("a table is read with the results that its formulas have by then", () => {
+test("an operation reads the results of formulas that earlier operations have written", () => {
   const { workbook } = change(
     blankWorkbook(),
     SALES,
@@ -262,7 +265,7 @@ test("a table is read with the results that its formulas have by then", () => {
   expect(grid(workbook, "整理")).toEqual([["大区"], ["华"]]);
 });
 
-test("percentages stay percentages, from wherever they come", () => {
+test("percentages stay percentages, wherever they come from", () => {
   writeFileSync(join(folder, "c.csv"), "产品,同比\n甲,3.5%\n乙,-12%\n");
   const { workbook } = change(
     blankWorkbook(),
@@ -290,7 +293,7 @@ test("percentages stay percentages, from wherever they come", () => {
   expect([shown("表"), shown("整理")]).toEqual([percentages, percentages]);
 });
 
-test("no small number looks like nothing, except what is left of a subtraction", () => {
+test("small numbers aren't shown as 0, except for rounding errors of a subtraction", () => {
   const rows = [
     ["单价", "差额"],
     [0.0035, 1.4e-14],
@@ -302,7 +305,7 @@ test("no small number looks like nothing, except what is left of a subtraction",
   expect(formats).toEqual(["General", "#,##0.00"]);
 });
 
-test("what is merged over several rows holds for each of them, but an amount counts once", () => {
+test("a merged cell applies to each of its rows, but an amount is only counted once", () => {
   const rows = [
     ["地区", "门店", "单价", "奖金", "数量"],
     ["华东", "江边", 2, 42, "60件"],
@@ -338,7 +341,7 @@ test("what is merged over several rows holds for each of them, but an amount cou
   expect(lines[1]).toContain(told);
 });
 
-test("what a merged cell covers can't be written, and records below a table are told what leaves them out", () => {
+test("cells that are covered by a merged one can't be changed, and formulas that don't include new records are reported", () => {
   const rows = [
     ["日期", "备注", null, "金额"],
     ["2026-01-05", "甲", null, 1],
@@ -368,7 +371,7 @@ test("what a merged cell covers can't be written, and records below a table are 
   expect(lines[3]).toBe("写入 表!A5:D5");
 });
 
-test("letters that Python has written as numbers are letters everywhere", () => {
+test("characters that Python has written as numeric references are read correctly everywhere", () => {
   const parts = unzipSync(foreignWorkbook());
   const sheet = Buffer.from(parts["xl/worksheets/sheet1.xml"]!).toString();
   const text = sheet.replace("<t>粗</t>", "<t>&#23458;&#x6237;&amp;lt;</t>");
@@ -377,7 +380,7 @@ test("letters that Python has written as numbers are letters everywhere", () => 
   expect(grid(workbook, "表")[1]!.slice(2)).toEqual(["客户&lt;细", "客户&lt;细"]);
 });
 
-test("a form's value doesn't look like its title, and sums of sums keep their name", () => {
+test("a value in a form isn't formatted like the form's title, and totals of totals keep their names", () => {
   const rows = [["入职登记表"], [null, "金额合计"], ["华东", 1]];
   const workbook = new Workbook(change(blankWorkbook(), { op: "addSheet", name: "表" }).saved);
   changeWorkbook(workbook, [
@@ -394,7 +397,7 @@ test("a form's value doesn't look like its title, and sums of sums keep their na
   expect(grid(workbook, "汇总")[0]).toEqual(["地区", "金额合计"]);
 });
 
-test("a title stands in the middle of its table, and a date in a narrow column can be read", () => {
+test("a title is centred above its table, and a date in a narrow column is readable", () => {
   const rows = [
     ["序号", "品名", "税率"],
     [1, "水泵", "13%"],
@@ -413,12 +416,12 @@ test("a title stands in the middle of its table, and a date in a narrow column c
   expect([sheet.width(1), sheet.width(3)]).toEqual([9, 14]);
 });
 
-test("a new table wears what is asked for with it", () => {
+test("a new table gets the formatting that is requested together with it", () => {
   const { workbook } = change(blankWorkbook(), SALES, { op: "format", sheet: "明细", range: "B:B", width: 40 });
   expect(workbook.sheet("明细").width(2)).toBe(40);
 });
 
-test("a workbook without texts, as other programs leave it, takes a first one", () => {
+test("the first text can be added to a workbook of a program that has written none", () => {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
   const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
   parts["xl/sharedStrings.xml"] = strToU8(list.replace(/<sst([^>]*)>.*/s, '<sst$1 count="0"/>'));
@@ -426,13 +429,13 @@ test("a workbook without texts, as other programs leave it, takes a first one", 
   expect(grid(workbook, "表")).toEqual([["乙"]]);
 });
 
-test("a table may be longer than a function's arguments", () => {
+test("a table may have more rows than a function can have arguments", () => {
   const value = Array.from({ length: 130_000 }, () => [null]);
   const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "A9", value });
   expect(lines[1]).toBe("写入 明细!A9:A130008");
 });
 
-test("new numbers take the look of the data above them, not of one another, and a new column that of its table", () => {
+test("new numbers are formatted like the data above them, and a new column like its table", () => {
   const { workbook } = change(
     blankWorkbook(),
     SALES,
@@ -454,7 +457,7 @@ test("new numbers take the look of the data above them, not of one another, and 
   expect(checkWorkbook(broken.workbook)).toContain("1 个数字显示成了日期或百分比，像是格式不对，第 2 行");
 });
 
-test("dates as people write them are tidied into one quarter, and what has no group adds up too", () => {
+test("dates in different notations are grouped into one quarter, and rows without a group are included in the total", () => {
   const rows = [
     ["日期", "地区", "金额"],
     ["2026-07-31", "华东", 1],
@@ -483,7 +486,7 @@ test("dates as people write them are tidied into one quarter, and what has no gr
   ]);
 });
 
-test("a stretched name is the same person, and a sign for nothing needs no word", () => {
+test("names that only differ in spaces are the same person, and signs such as "-" for an empty value aren't reported", () => {
   const rows = [
     ["姓　名", "迟到"],
     ["王　伟", "2次"],
@@ -508,7 +511,7 @@ test("a stretched name is the same person, and a sign for nothing needs no word"
   expect(lines[1]).not.toContain("认不出");
 });
 
-test("what a till has exported becomes a table that adds up, and what can't be read is named", () => {
+test("the export of a cash register becomes a table with correct totals, and unreadable values are reported", () => {
   const csv = join(folder, "流水.csv");
   const rows = [
     "三季度流水,,,",
@@ -553,7 +556,7 @@ test("what a till has exported becomes a table that adds up, and what can't be r
   ])
     expect(told).toContain(part);
   expect(workbook.sheets.map(({ name }) => name)).toEqual(["按月", "整理", "原始"]);
-  // The names are dressed as such, not the title above them.
+  // The column names get the formatting of a header, and not the title above them.
   const raw = workbook.sheet("原始");
   expect([1, 2].map((row) => workbook.styles.isBold(raw.cell(row, 1)?.style))).toEqual([false, true]);
   const repeated = descendants(workbook.root, "x:definedName").map(
@@ -562,7 +565,7 @@ test("what a till has exported becomes a table that adds up, and what can't be r
   expect(repeated.sort()).toEqual(["0 '按月'!$1:$1", "1 '整理'!$1:$1", "2 '原始'!$2:$2"]);
 });
 
-test("what a number is tells how it looks: a year, an amount of a year, a share, and a text of several lines", () => {
+test("years, amounts, shares and texts with several lines each get a fitting format", () => {
   const rows = [
     ["年份", "年终奖", "同比增减", "备注"],
     [2026, 12000, -0.125, "长".repeat(60)],
@@ -574,7 +577,7 @@ test("what a number is tells how it looks: a year, an amount of a year, a share,
   expect(Number(sheet.rows.get(2)!.attributes.ht)).toBeGreaterThan(40);
 });
 
-test("names in two rows, as months above plan and result, are put together", () => {
+test("column names in two rows, such as months above "plan" and "actual", are combined", () => {
   const rows = [
     ["门店计划", null, null, null, null, null, null],
     ["门店", "一月", null, "二月", null, "三月", null],
@@ -593,7 +596,7 @@ test("names in two rows, as months above plan and result, are put together", () 
   ]);
 });
 
-test("a formula that fails is reported, and one that older versions don't know is refused", () => {
+test("a formula with an error is reported, and one that older versions can't calculate is refused", () => {
   const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=D2/0" });
   expect(lines.at(-1)).toContain("明细!F2=#DIV/0!");
   expect(() =>
@@ -610,7 +613,7 @@ test.each<[WorkbookOperation, string]>([
     { op: "summary", from: "明细", name: "x", by: ["城市"], values: [{ column: "金额", calc: "sum" }] },
     "没有“城市”列。现有：日期（A）",
   ],
-])("a mistake is answered with what there is: %o", (operation, message) => {
+])("the message for a mistake lists the available names: %o", (operation, message) => {
   expect(() => change(blankWorkbook(), SALES, operation)).toThrow(message);
 });
 
@@ -631,7 +634,7 @@ test.each([
   expect(readText(file)).toBe("金额");
 });
 
-test("texts are taken for numbers and dates only when they are", () => {
+test("texts are only converted if they really are numbers or dates", () => {
   expect(["1,200.5", "15%", "-3", "¥8", "007", "13800138000", "12a", ""].map(readNumber)).toEqual([
     1200.5,
     0.15,
@@ -656,11 +659,11 @@ test("texts are taken for numbers and dates only when they are", () => {
     false,
     false,
   ]);
-  // Those that are only named by number: a date, an amount with red for what is owed, and a month.
+  // Formats that are only given by number: a date, an amount with red for negative values, and a month.
   expect([14, 40, 57].map((id) => isDateFormat(formatCodeOf(id, new Map())))).toEqual([true, false, true]);
 });
 
-test("times are times: they can be late, be added up beyond a day, and name groups and columns", () => {
+test("times can be compared, have totals of more than a day, and be used for groups and columns", () => {
   const csv = join(folder, "打卡.csv");
   writeFileSync(csv, "姓名,日期,上班,加班\n张三,2026-12-01,08:55,26:30\n李四,2026-12-01,9:05 AM,1:20\n");
   const { workbook } = change(
@@ -713,7 +716,7 @@ test("ratios and scores are no times", () => {
   for (const name of ["表", "整理"]) expect(grid(workbook, name)).toEqual([...rows, ["1:20", ""]]);
 });
 
-test("many long names get a higher chart, and are told to be too long below columns", () => {
+test("a chart with many long names gets higher, and names that are too long below columns are reported", () => {
   const rows = [["门店", "金额"], ...Array.from({ length: 70 }, (_, index) => [`第${index}号旗舰体验店`, index])];
   const chart = { op: "chart", from: "表", labels: "门店", values: ["金额"] } satisfies Partial<WorkbookOperation>;
   const { lines, workbook } = change(
@@ -725,7 +728,7 @@ test("many long names get a higher chart, and are told to be too long below colu
   expect(lines.filter((line) => line.includes("改用 bar"))).toHaveLength(1);
   const sizes = descendants(workbook.file.xml("xl/drawings/drawing1.xml"), "xdr:ext");
   expect(sizes.map((size) => Number(size.getAttribute("cy")) > 5_000_000)).toEqual([false, true]);
-  // Beside them the table would be tiny on upright paper.
+  // With the chart beside it, the table would be tiny on portrait paper.
   expect(descendants(workbook.sheet("表").root, "x:pageSetup")[0]!.getAttribute("orientation")).toBe("landscape");
 });
 
@@ -752,12 +755,13 @@ test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells
 
   const { file } = workbook;
   const texts = (part: string, name: Name) => descendants(file.xml(part), name).map((node) => node.textContent);
-  // Without the row of totals, and with what the formula gives in the end.
+  // The chart doesn't include the row of totals, and contains the final results of the formulas.
   expect(texts("xl/charts/chart1.xml", "c:f")).toEqual(["'明细'!$D$1:$D$1", "'明细'!$C$2:$C$4", "'明细'!$D$2:$D$4"]);
   expect(texts("xl/charts/chart1.xml", "c:v")).toEqual(["金额", "键盘", "鼠标", "鼠标", "120", "50.5", "30"]);
   const isBar = type === "column" || type === "bar";
   expect(file.text("xl/charts/chart1.xml").includes('<c:min val="0"/>')).toBe(isBar);
-  // Below the table. A sheet may have only one drawing: the second chart joins the first, below it.
+  // The chart is below the table. A sheet can only have one drawing, so the second chart is added to it, below the
+  // first.
   expect(file.list(/^xl\/drawings\/drawing/)).toHaveLength(1);
   expect(texts("xl/drawings/drawing1.xml", "xdr:row")).toEqual(["6", "26"]);
   expect(workbook.sheet("明细").cell(5, 4)?.formula).toBe("SUM(D2:D4)");
