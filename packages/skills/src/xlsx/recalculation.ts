@@ -64,8 +64,8 @@ export class Recalculation {
   }
 
   /**
-   * Decides which result a cell gets. The stored one is kept as long as the inputs are the same, and if this program
-   * calculates something else from them than Excel.
+   * Decides which result a cell gets. The stored one is kept as long as this program calculates the same as before the
+   * change, and always if that differed from Excel's result.
    */
   #settle(cell: Cell, result: Result, isCircular: boolean): Result {
     const trial = this.#trials.get(cell);

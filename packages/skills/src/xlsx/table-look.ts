@@ -127,7 +127,7 @@ function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, c
     if (typeof value === "number" && !workbook.isDate(cell)) numbers.push(value);
     areTimes ||= typeof value === "number" && workbook.isTime(cell);
   }
-  // The total of the values above.
+  // A plain number in a column of times is their total.
   if (areTimes && numbers.length > 0) return "[h]:mm";
   const areYears =
     /年/.test(name) && numbers.every((number) => Number.isInteger(number) && number > 1900 && number < 2100);

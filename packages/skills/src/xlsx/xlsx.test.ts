@@ -486,7 +486,7 @@ test("dates in different notations are grouped into one quarter, and rows withou
   ]);
 });
 
-test("names that only differ in spaces are the same person, and signs such as "-" for an empty value aren't reported", () => {
+test("names that only differ in spaces are the same person, and signs for an empty value aren't reported", () => {
   const rows = [
     ["姓　名", "迟到"],
     ["王　伟", "2次"],
@@ -577,7 +577,7 @@ test("years, amounts, shares and texts with several lines each get a fitting for
   expect(Number(sheet.rows.get(2)!.attributes.ht)).toBeGreaterThan(40);
 });
 
-test("column names in two rows, such as months above "plan" and "actual", are combined", () => {
+test("column names in two rows, such as months above plan and result, are combined", () => {
   const rows = [
     ["门店计划", null, null, null, null, null, null],
     ["门店", "一月", null, "二月", null, "三月", null],
