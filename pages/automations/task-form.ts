@@ -66,7 +66,8 @@ export class TaskForm {
       isSame: (one, other) => automationDraftFingerprint(one) === automationDraftFingerprint(other),
       // Texts are trimmed when they are stored, which is no change by somebody else. Only for the task's text is the
       // person asked: all else can be seen and chosen again in a moment.
-      merge: ({ read, now, typed }, winner) => mergeTasks({ read: prepareAutomationDraft(read), now, typed }, winner),
+      merge: ({ read, now, typed }, winner) =>
+        mergeTasks({ read: prepareAutomationDraft(read), now: prepareAutomationDraft(now), typed }, winner),
       isComplete: hasAutomationContent,
       keepsIncomplete: ({ prompt }, read) => prompt.trim() !== "" && prompt !== read?.prompt,
       write: (typed, expected) => this.#write(typed, expected),

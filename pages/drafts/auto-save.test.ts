@@ -513,3 +513,18 @@ test.each<[when: string, end: (page: Page<Tasks>) => Promise<void>]>([
   close();
   hide();
 });
+
+test("a new task keeps the words that are typed while it is being created", async () => {
+  const { open } = (await openPage(loadTasks)).open;
+  const form = open();
+  const close = form.text.subscribe(() => {});
+  form.write("整理 ");
+  hold = new Promise((resolve) => setTimeout(resolve, 5000));
+  await pass(4000);
+  form.write("整理 邮件");
+  await pass(LONG);
+  const tasks = core.store.listAutomations().filter(({ name }) => name === "新任务");
+  expect(tasks).toMatchObject([{ prompt: "整理 邮件" }]);
+  expect(toast.warning).not.toHaveBeenCalled();
+  close();
+});
