@@ -4,6 +4,7 @@ import { open, readdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { writesOnlyMarks } from "@velmora/shared/utils/answers/written-calls.ts";
 import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/models/context-window.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
@@ -346,7 +347,8 @@ function installStreamLayers(
   route: RequestRoute | undefined,
 ): void {
   const { agent } = session;
-  const tools = { ...toolsOf(session), isOfMaker: query.officialModelLimits?.dialect?.maker !== undefined };
+  const marksOnly = writesOnlyMarks(agent.state.model.id, query.officialModelLimits?.dialect?.maker);
+  const tools = { ...toolsOf(session), marksOnly };
   const { createAssistantMessageEventStream: createEventStream } = loop;
   const direct = route?.layer(agent.streamFunction) ?? agent.streamFunction;
   const read = readAnswers(endSilenceAfterSleep(direct, createEventStream), tools, createEventStream);

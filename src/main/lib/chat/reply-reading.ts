@@ -20,6 +20,7 @@ export function readReply(
   said: ProviderStreamResult,
   tools: readonly ProviderToolDefinition[],
   heard: () => string[],
+  marksOnly: boolean,
 ): ReadReply {
   if (said.toolCalls.length > 0) {
     const toolCalls = said.toolCalls.map((call): ProviderToolCall => {
@@ -30,7 +31,7 @@ export function readReply(
   }
   if (tools.length === 0) return said;
   const { text } = readThoughts(said.content);
-  const written = said.stopReason === "max_tokens" ? undefined : readCalls(text, tools, heard);
+  const written = said.stopReason === "max_tokens" ? undefined : readCalls(text, tools, heard, marksOnly);
   if (!written) return said;
   const content = said.content.slice(0, said.content.length - text.length) + written.text;
   const toolCalls = written.calls.map((call) => ({ id: `call_${randomUUID().slice(0, 8)}`, metadata: {}, ...call }));

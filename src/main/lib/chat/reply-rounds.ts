@@ -12,7 +12,7 @@ import {
   sayInCircle,
   TOLD_AT,
 } from "@velmora/shared/utils/answers/repeated-calls.ts";
-import { WRITTEN_CALL } from "@velmora/shared/utils/answers/written-calls.ts";
+import { WRITTEN_CALL, writesOnlyMarks } from "@velmora/shared/utils/answers/written-calls.ts";
 import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { type ModelRefusal, SHORTEST_TOLD_WAIT_SECONDS } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { findDirectModel } from "../adapters/models/direct-requests.ts";
@@ -75,6 +75,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
     throw new Error(`${modelId} 看不了图片，请换一个能看图的模型再发送`);
   }
   const continuationMessages: ContinuationMessage[] = [];
+  const marksOnly = writesOnlyMarks(modelId, channel.officialCloud?.dialect?.maker);
   const isSlow = channel.officialCloud?.loadsSlowly === true;
 
   async function ask(mayCallTools: boolean) {
@@ -109,7 +110,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
         const said = await streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
           throw new ModelFailure(error);
         });
-        const read = readReply(said, offered, heard);
+        const read = readReply(said, offered, heard, marksOnly);
         live.end(read);
         return read;
       },

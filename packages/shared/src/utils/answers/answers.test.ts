@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { countRepeats } from "./repeated-calls.ts";
 import { findTool } from "./tool-names.ts";
-import { readCalls } from "./written-calls.ts";
+import { readCalls, writesOnlyMarks } from "./written-calls.ts";
 import { joinThoughts, splitThoughts } from "./written-thoughts.ts";
 
 const TOOLS = [
@@ -56,10 +56,20 @@ test.each([
   ],
   ["another record", '{"name": "shop", "arguments": {"path": "a.txt"}}'],
   ["a configuration", 'package.json：\n```json\n{"name": "read", "version": "1.0.0"}\n```'],
+  ["a record that a file says", `最后一条记录：\n\`\`\`json\n${CALL}\n\`\`\``],
   ["what a file says", `文件的内容是：\n<tool_call>${CALL}</tool_call>`],
 ])("%s isn't taken for a tool call", (what, said) => {
-  const heard = what === "what a file says" ? [`line\n<tool_call> ${CALL} </tool_call>`] : [];
+  const heard = what.endsWith("a file says") ? [`line\n<tool_call> ${CALL} </tool_call>`] : [];
   expect(readCalls(said, TOOLS, () => heard)).toBeUndefined();
+});
+
+test("a record isn't taken for a tool call if the model's server reads its calls", () => {
+  expect(
+    ["openai/gpt-5.6-sol", "claude-opus-5-5", "o3", "gemini-3.8-flash"].every((id) => writesOnlyMarks(id, undefined)),
+  ).toBe(true);
+  expect(["gpt-oss:20b", "qwen3:8b", "gemma3"].some((id) => writesOnlyMarks(id, undefined))).toBe(false);
+  expect(writesOnlyMarks("qwen3-max", "qwen-token-plan")).toBe(true);
+  expect(readCalls(CALL, TOOLS, () => [], true)).toBeUndefined();
 });
 
 test.each([

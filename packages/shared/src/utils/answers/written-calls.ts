@@ -47,10 +47,17 @@ export function readCalls(
   const found = isMarked ? readMarked(written, tools) : readRecords(withoutFence(written), tools);
   if (!found) return undefined;
   if (!isMarked && (marksOnly || EXAMPLE.test(text.slice(-80)))) return undefined;
-  const pressed = press(written);
+  const pressed = press(isMarked ? written : withoutFence(written));
   if (heard().some((one) => press(one).includes(pressed))) return undefined;
   return { text, ...found };
 }
+
+/** Only their makers serve these, though often through a relay. */
+const SERVED_MODEL = /(?:^|\/)(?:gpt-\d|chatgpt|o\d\b|claude|gemini|grok)/i;
+
+/** Whether the model's server reads its calls, so that a record without a mark is never one. */
+export const writesOnlyMarks = (modelId: string, maker: string | undefined): boolean =>
+  maker !== undefined || SERVED_MODEL.test(modelId);
 
 /** The part of an unfinished answer that is certainly no call. */
 export function withoutBegunCall(said: string, tools: readonly OfferedTool[]): string {

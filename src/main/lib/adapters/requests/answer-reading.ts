@@ -32,8 +32,8 @@ export interface RunTools {
   all(): readonly OfferedTool[];
   /** Lets the model's present answer call a tool that it would have had to look for. */
   load(name: string): void;
-  /** The model answers from its maker's own server, which reads its calls. */
-  isOfMaker?: boolean;
+  /** The model's server reads its calls. */
+  marksOnly?: boolean;
 }
 
 type Block = AssistantMessage["content"][number];
@@ -89,7 +89,7 @@ export function readMessage(
   const content = thought.map((block) => (block.type === "toolCall" ? readCall(block, offered) : block));
   const last = content.at(-1);
   const mayCall = tools && message.stopReason === "stop" && last?.type === "text" && !content.some(isCall);
-  const written = mayCall ? readCalls(last.text, offered, () => textsOfOthers(earlier), tools.isOfMaker) : undefined;
+  const written = mayCall ? readCalls(last.text, offered, () => textsOfOthers(earlier), tools.marksOnly) : undefined;
   const isSame =
     !written && content.length === message.content.length && content.every((b, i) => b === message.content[i]);
   if (!written) {
