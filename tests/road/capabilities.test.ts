@@ -348,6 +348,9 @@ story(
     await lin.button("从项目导入").click();
     await choose(page, "从哪个项目导入", "投标（1 个 MCP）");
     await dialog.getByRole("checkbox", { name: "我的books" }).check();
+    // A box that is clicked twice is as before, also for what it stands for.
+    await dialog.getByRole("checkbox", { name: "我的books" }).dblclick();
+    expect(await dialog.getByRole("checkbox", { name: "我的books" }).isChecked()).toBe(true);
     await lin.button("导入 1 个").click();
     // The text in the small form belongs to the specialist, and is restored together with the dialog.
     await lin.button("新建 MCP").click();

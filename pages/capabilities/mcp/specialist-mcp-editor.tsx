@@ -63,7 +63,7 @@ export function SpecialistMcpEditor({ value, onChange, place, openForm }: Specia
   };
   const adding = { taken, place, openForm, onCancel: close, onAdd: put };
   return (
-    <fieldset {...SINGLE_CLICKS} className="flex min-w-0 flex-col gap-2">
+    <fieldset className="flex min-w-0 flex-col gap-2">
       <legend className="font-medium">自带的 MCP（{Object.keys(value).length}）</legend>
       <p className="mt-1 text-ink-soft text-xs">跟着专员走：派它去任何项目都用这些；项目里配的 MCP 不会自动给它。</p>
       {Object.entries(value).map(([name, entry]) => (
@@ -78,7 +78,13 @@ export function SpecialistMcpEditor({ value, onChange, place, openForm }: Specia
           <Button variant="ghost" size="sm" onClick={() => setForm({ mode: "preset", edited: { name, entry } })}>
             配置
           </Button>
-          <Button variant="ghost" size="icon-sm" aria-label={`删除 ${name}`} onClick={() => remove(name)}>
+          <Button
+            {...SINGLE_CLICKS}
+            variant="ghost"
+            size="icon-sm"
+            aria-label={`删除 ${name}`}
+            onClick={() => remove(name)}
+          >
             <Trash2 />
           </Button>
         </div>
