@@ -228,16 +228,17 @@ export function tellsOfChange(message: string, { content: before }: PersonalMemo
 
 const sentencesOf = (text: string) => text.split(/[。！？!?；;\n]+/).filter((sentence) => sentence.trim());
 const SUBJECT = /^(?:用户|the user|我|他|她)(?:的|自己)?\s*/i;
-const NEGATION = /(?:[不没别未非无勿]|n't|not|never)$/;
+/** What may stand before a statement, without spaces. Behind other words, it says another thing: "我妈对花生过敏". */
+const BEFORE_STATEMENT = /(?:^|[^\p{L}\p{N}]|(?<!不是)我的?|记(?:得|住|着|一下|下来?)?|忘了?|(?<!\p{L})i|my|that)$/u;
 
 /**
  * What the message says of `content`, in the person's own words, so that nothing else gets into the memory: `content`
- * itself if it is a part of the message, or else the sentence that means the same.
+ * itself if it is a statement of the message, or else the sentence that means the same.
  */
 export function findOwnWords(message: string, content: string): string | undefined {
   const [said, wanted] = [message, content.trim().replace(SUBJECT, "")].map(normalize) as [string, string];
   const at = said.indexOf(wanted);
-  if (wanted.length > 1 && at >= 0 && !NEGATION.test(said.slice(0, at))) return content;
+  if (wanted.length > 1 && at >= 0 && BEFORE_STATEMENT.test(said.slice(0, at))) return content;
   const words = wordsOf(content);
   const sentence = findMost(
     sentencesOf(message),

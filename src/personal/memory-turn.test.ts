@@ -117,6 +117,8 @@ test.each([
   // What says more or the opposite is replaced by the person's own sentence.
   ["今天好累。我不吃香菜，订餐留意一下", "吃香菜", "我不吃香菜，订餐留意一下"],
   ["帮我记下：周三下午不开会", "每周三下午不开会", "周三下午不开会"],
+  ["我妈对花生过敏，帮她订餐", "用户对花生过敏", "我妈对花生过敏，帮她订餐"],
+  ["I never eat pork", "eat pork", "I never eat pork"],
   ["我在青禾诊所做前台", "在青禾诊所做前台，收款账号 6222", "我在青禾诊所做前台"],
 ])("without a magic word, %s is saved in the person's own words", async (text, content, saved = content) => {
   const { call } = await turn(text);
