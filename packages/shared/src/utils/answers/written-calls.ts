@@ -18,7 +18,7 @@ export interface WrittenCalls {
 
 /** The signs with which a call begins, if a call or nothing follows. Otherwise the answer is about these signs. */
 const MARK =
-  /(?:<tool_call>|\[TOOL_CALLS\]|<\|tool_call[^>\n]*(?:>|$))(?=\s*(?:[a-z_](?:[\w.:/-]*\w)?\s*)?(?:[{[<\0]|$))|<function=[\w.:/-]*(?:$|>\s*(?:[{<]|$))/i;
+  /(?:<tool_call>|\[TOOL_CALLS\]|<\|tool_call[^>\n]*(?:>|$))(?=\s*(?:[A-Za-z_](?:[\w.:/-]*\w)?\s*)?(?:[{[<\0]|$))|<function=[\w.:/-]*(?:$|>\s*(?:[{<]|$))/;
 /** Signs of chat templates that say nothing. */
 const TEMPLATE_SIGNS = /(?:<\|(?:im_end|eot_id|eom_id|end|endoftext)\|>|<\/s>|\s)+$/;
 /** A record that names a tool first, as the whole rest of the answer, also in a block of code. */
