@@ -75,7 +75,7 @@ test("typing while the task is being created, and opening another view, result i
   hide();
   resolve();
   await expect.poll(tasks).toMatchObject([{ prompt: "一二", active: false }]);
-  expect(shown().draft).toMatchObject({ id: tasks()[0]!.id, name: "晨报", prompt: "一二 " });
+  expect(shown().draft).toMatchObject({ id: tasks()[0]!.id, name: "晨报 ", prompt: "一二 " });
   shown().change({ channelId: "c1", workspaceId: "w1" });
   await shown().save();
   expect(tasks()).toMatchObject([{ active: true }]);

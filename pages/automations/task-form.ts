@@ -138,7 +138,7 @@ export class TaskForm {
       task = await pageBridge.updateAutomation(draft.active === now.active ? { ...input, active: undefined } : input);
       if (!task) return false;
     }
-    return { ...typed, id: task.id, name: task.name };
+    return { ...typed, id: task.id };
   }
 
   /** If the task was deleted elsewhere, the form closes, unless it has unsaved changes. */
