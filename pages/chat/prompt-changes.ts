@@ -44,15 +44,17 @@ export function createPromptChanges(store: Store) {
             return true;
           }
           const saved = await pageBridge.updateSystemPrompt(id, typed, expected);
-          if (!saved) return false;
-          apply(({ prompts }) => ({ prompts: prompts.map((prompt) => (prompt.id === id ? saved : prompt)) }));
-          return textOf(saved);
+          return saved && textOf(saved);
         },
         async load() {
           const { prompts } = await pageBridge.getSystemPromptConfig();
           const now = prompts.find((prompt) => prompt.id === id);
           return now && textOf(now);
         },
+        onStored: (stored) =>
+          apply(({ prompts }) => ({
+            prompts: prompts.map((prompt) => (prompt.id === id ? { ...prompt, ...stored } : prompt)),
+          })),
         onGone: removeFromList,
         onFailure: (error) =>
           showTitledFailure("[提示词侧栏] 保存失败:", error, "提示词没能保存", "写下的内容留着，下次打开时还在"),

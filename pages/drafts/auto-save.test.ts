@@ -528,3 +528,26 @@ test("a new task keeps the words that are typed while it is being created", asyn
   expect(toast.warning).not.toHaveBeenCalled();
   close();
 });
+
+test("chats use the version of a prompt that the person has chosen", async () => {
+  const { open } = await openPage(async () => {
+    const [{ createPromptChanges }, { createStore }, { systemPromptsAtom }] = await Promise.all([
+      import("../chat/prompt-changes.ts"),
+      import("jotai"),
+      import("../chat/cells.ts"),
+    ]);
+    const store = createStore();
+    store.set(systemPromptsAtom, getSystemPromptConfig());
+    const text = createPromptChanges(store).openText(theirPrompt());
+    return {
+      text,
+      used: () => store.get(systemPromptsAtom).prompts.find(({ id }) => id === theirPrompt().id)!.content,
+    };
+  });
+  open.text.type({ ...open.text.value, content: "我的" });
+  updateSystemPrompt(theirPrompt().id, { content: theirs });
+  await pass(LONG);
+  const question = vi.mocked(toast.warning).mock.lastCall![1] as unknown as { cancel: { onClick(): void } };
+  question.cancel.onClick();
+  expect(open.used()).toBe(theirs);
+});
