@@ -1,4 +1,4 @@
-/** The models that accept the fast tier, in lower case. */
+/** The ids of the models that can be used in fast mode, in lower case. */
 export const CODEX_FAST_MODE_MODEL_IDS: readonly string[] = [
   "gpt-5.4",
   "gpt-5.5",

@@ -3,7 +3,7 @@
 /** The title of a session created without one. */
 export const PERSONAL_DEFAULT_AGENT_SESSION_TITLE = "新工作";
 
-/** The same in earlier versions. */
+/** The title that earlier versions gave to a session without one. */
 export const DEFAULT_AGENT_SESSION_TITLE = "新 Agent 会话";
 
 export const LEGACY_DEFAULT_AGENT_SESSION_TITLES: ReadonlySet<string> = new Set([
@@ -17,7 +17,7 @@ export function isDefaultAgentSessionTitle(title: string): boolean {
   return LEGACY_DEFAULT_AGENT_SESSION_TITLES.has(title.trim());
 }
 
-/** A chat's says how it was begun. */
+/** The titles of new chats, which depend on how the chat was started. */
 export const NEW_CHAT_TITLES = {
   plain: "新对话",
   besideSession: "工作旁的问答",

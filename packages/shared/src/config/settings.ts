@@ -129,7 +129,7 @@ export type SettingValues = { [Name in StoredName]: ValueOf<Name> } & {
   [Name in Exclude<SettingName, StoredName>]?: ValueOf<Name>;
 };
 
-/** What holds now. The result may be shared, and must not be changed. */
+/** Returns the present value, or the fallback. It may be shared, so it must not be changed. */
 export function settingOf<Name extends SettingName>(
   settings: Partial<SettingValues>,
   name: Name,

@@ -46,7 +46,7 @@ test.each([
   "lsof",
   "file/run.sh",
   "git remote-ext x y",
-  // These make something
+  // Commands that create something
   "git branch new",
   "git branch -v new",
   "git branch --list x -f",
@@ -55,7 +55,7 @@ test.each([
   "git tag --sort=refname v2",
   "git remote add o url",
   "git remote -v add o url",
-  // These write a file or start a program
+  // Options with which a reading command writes a file or starts a program
   "git diff --output=f",
   "git log -p --output f",
   "git log --ext-diff",
@@ -65,7 +65,7 @@ test.each([
   "rg --hostname-bin sh x",
   "file -C",
   "file -bC -m magic",
-  // The same, hidden from a look at the text
+  // The same commands, written so that a simple search doesn't find them
   "git diff '--output=f'",
   'git diff --out"put=f"',
   "git diff --out\\put=f",

@@ -94,7 +94,7 @@ function opaqueFields(record: Record<string, unknown>, path: readonly (string | 
 /** One character of a term; terms that begin alike share their first nodes. */
 interface TermNode {
   next: Map<number, TermNode>;
-  /** Set where a term ends. */
+  /** The id of the term that ends here. */
   termId?: number;
 }
 
@@ -126,7 +126,10 @@ function longestMatch(root: TermNode, text: string, start: number): { end: numbe
 
 const folded = new Uint16Array(0x10000);
 
-/** Letter case is folded unit by unit: folding a whole text can change its length and so shift the positions. */
+/**
+ * Ignores case for each UTF-16 unit separately. Converting the whole text could change its length, and so shift the
+ * positions.
+ */
 function foldCase(unit: number): number {
   const known = folded[unit]!;
   if (known !== 0) return known;

@@ -9,7 +9,10 @@ export const DICTATION_INDICATOR_TEXTS: Record<DictationIndicatorState["state"],
   stopping: "正在转文字...",
 };
 
-/** The level to show, from 0 to 1, for the largest sample of a stretch of sound. Speech seldom passes a quarter. */
+/**
+ * Returns the volume to show, from 0 to 1, for the largest sample of a piece of sound. Speech is seldom louder than a
+ * quarter of the maximum.
+ */
 export function volumeOfPeak(peak: number): number {
   return Math.min(1, peak * 4);
 }

@@ -74,7 +74,7 @@ const SECRET_NAMES = [
   "passw(?:or)?d|passphrase|webhook|download[-_]?code",
 ].join("|");
 
-/** Also stand for other things, so that their value decides. */
+/** Names that can also mean other things. Whether it is a secret then depends on the value. */
 const VAGUE_NAMES = "key|auth|pass|pwd|pat|sig|signature|session|sid|ak|sk|dsn|token\\w{0,20}";
 
 const SECRET_NAME = new RegExp(`${SECRET_NAMES}|cookie|(?:^|[-_.])(?:token|pwd|pass|pat|auth|bearer|ak|sk|key)$`, "i");
@@ -150,7 +150,7 @@ const SPOKEN = new RegExp(
   String.raw`((?:${SECRET_NAMES}|key|token|密码|口令|密钥|令牌|授权码)(?:\s(?:provided|is|was))?[\s"'“‘「:：=>,]{1,6})((?:(?!["'<>,;])[!-~]){6,400})`,
   "gi",
 );
-/** Ordinary names and numbers follow these words, too. */
+/** These words can also be followed by ordinary names and numbers. */
 const KEY_OR_TOKEN = /^(?:key|token)/i;
 const LETTERS_AND_DIGITS = /^(?=.*[a-z])(?:\D*\d){3}/i;
 /** An address may name a key in place of a user. */
@@ -185,11 +185,11 @@ export function redactSecrets(text: string, mark = REDACTED): string {
 /** Letters with a few digits, such as "v2", "utf8" or "64bit", a number, a size, or a date. */
 const PLAIN_PART =
   /^(?:\d{2,5}x\d{2,5}|\p{L}{1,24}|\p{L}{1,12}\d{1,4}\p{L}{0,2}|\d{1,4}\p{L}{1,4}|\d{1,6}|(?:19|20)\d{6})$/u;
-/** Neighbours that hardly occur in longer words, and too many consonants. */
+/** Matches letters that are hardly ever next to each other in words, and too many consonants in a row. */
 const ODD_LETTERS =
   /[b-df-hj-np-tv-xz]{6}|^(?=.{9}).*(?:q(?![ul])|j[b-df-hk-nrtv-xz]|[vwxz]j|x[jkqzrnd]|v[b-df-hjkmnpqtvwxz]|w[vxqz]|z[xvwqkfpd]|[bgkpqz]x|[fgkpz]q)/i;
 
-/** Capitals begin a word, or are all there is. */
+/** Whether small letters are followed by capitals more often than in ordinary names. */
 function hasOddCapitals(part: string): boolean {
   const changes = part.match(/[a-z](?=[A-Z])/g)?.length ?? 0;
   return changes > part.length / 4;
@@ -204,7 +204,7 @@ const SEPARATORS = /[^\p{L}\d]+/u;
 export function isPlain(text: string): boolean {
   // Six digits alone may be a password; behind a name they are a number.
   if (/^\d{6}$/.test(text) || text.replace(KNOWN_KEY, "") !== text) return false;
-  // The digest of an image isn't secret.
+  // The digest of a container image isn't a secret.
   const parts = text.replace(/\bsha256:[\da-f]{64}\b/g, "").split(SEPARATORS);
   return parts.every(
     (part) => part === "" || (PLAIN_PART.test(part) && !ODD_LETTERS.test(part) && !hasOddCapitals(part)),

@@ -1,6 +1,6 @@
 /**
- * Who asks for something while it is being made for somebody else gets the same result. `atWork` has what is being made.
- * The next one who asks afterwards gets it anew.
+ * If something is requested while it is already being made for somebody else, both get the same result. `atWork`
+ * contains what is being made. Later requests start anew.
  */
 export function shareWork<Key, Result>(
   atWork: Map<Key, Promise<Result>>,

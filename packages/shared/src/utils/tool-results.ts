@@ -29,7 +29,7 @@ export const HALTED = {
   interrupted: "在执行期间中断，操作可能已生效，未自动重跑。请先检查结果。",
 } as const;
 
-/** How the last two are written: with the tool's name. */
+/** Returns one of the last two texts with the tool's name in it. */
 export const haltedTool = (name: string, how: "cancelled" | "interrupted") => `工具 ${name} ${HALTED[how]}`;
 
 /** The last line of a command that was stopped while it ran, below its output. */

@@ -3,7 +3,7 @@
 export interface AnsweredCall {
   name: string;
   arguments: unknown;
-  /** What the model read of the result. */
+  /** The result as the model has read it. */
   result: string;
 }
 
@@ -12,7 +12,7 @@ export const IN_CIRCLE = "REPEATED_TOOL_CALL: ";
 
 /** From this call on, the model is told that it has the result already. */
 export const TOLD_AT = 3;
-/** After so many, it is stopped. */
+/** After this many equal calls, the run is stopped. */
 export const STOPPED_AFTER = 6;
 
 export const ALREADY_HERE =
@@ -20,7 +20,7 @@ export const ALREADY_HERE =
 export const sayInCircle = (name: string): string =>
   `模型连续 ${STOPPED_AFTER} 次用同样的参数调用 ${name}，得到的都是同样的结果，已停止。可以换个说法重试，或换一个模型。`;
 
-/** Such calls wait for something, or act on what changes by itself. */
+/** Calls that may be repeated, because they wait for something, or because their result changes by itself. */
 const MAY_REPEAT =
   /^(?:Browser|Computer)|(?:^|_)(?:browser|screenshot|press|click|scroll|tap|swipe|next|wait|status|progress|poll|sleep|get_runs)|puppeteer|devtools|delegation|process_output|Wait|Status/;
 const WAITING_COMMAND = /\b(?:sleep|wait|timeout|Start-Sleep|ping)\b/;
@@ -28,7 +28,7 @@ const WAITING_COMMAND = /\b(?:sleep|wait|timeout|Start-Sleep|ping)\b/;
 const LOOKS_AFTER =
   /(?:^|[;&\n])\s*(?:ps|pgrep|jobs|tasklist|Get-Process|tail\b[^;&|\n]*\.(?:log|out))\b|velmora-command-/;
 
-/** Ids are made anew each time. */
+/** Matches ids in results, which are different each time. They are ignored when results are compared. */
 const IDS = /[0-9a-f]{8}-[0-9a-f-]{27}|\b(?=[a-z]*\d)[0-9a-f]{12,}\b|"\w*id\\?"\s*:\s*(?:\\?"[^"]*"|\d+)/gi;
 
 /** For each call, how many equal ones stand in a row there, with itself. 0 if it may be repeated. */

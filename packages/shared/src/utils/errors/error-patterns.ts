@@ -74,7 +74,7 @@ export const PROMPT_TOO_LONG_PATTERNS = [
   "exceed the model",
 ];
 
-/** Values that are no texts are passed over. */
+/** Ignores values that aren't texts. */
 export function isPromptTooLongError(...texts: unknown[]): boolean {
   const joined = texts
     .filter((text) => typeof text === "string")

@@ -5,9 +5,9 @@ import { isRecord } from "../is-record.ts";
 import { parseErrorRecord } from "./error-record.ts";
 
 export const REFUSAL_CAUSES = [
-  /** Passes after seconds or minutes. */
+  /** The provider is busy, for seconds or minutes. */
   "busy",
-  /** A plan's hours or a day's free requests are used up. */
+  /** The limit of a plan, or of free requests, is reached for some hours. */
   "used-up",
   "no-money",
   "key",
@@ -48,17 +48,23 @@ export function readRefusal(text: string): ModelRefusal | undefined {
   return isKnown && typeof message === "string" ? ({ ...refusal, message } as ModelRefusal) : undefined;
 }
 
-/** Shorter waits for a busy provider pass without a word. */
+/** The person is only told about waits for a busy provider that are at least this long. */
 export const SHORTEST_TOLD_WAIT_SECONDS = 3;
 
 /** Whether the same request would be refused again. */
 export const isFinalRefusal = ({ cause }: ModelRefusal): boolean => cause !== "busy" && cause !== "too-long";
 
-/** Whether the sentence explains the failure. One for its length is explained like the same failure without a cause. */
+/**
+ * Whether the sentence explains the failure completely. A request that was too long is explained like the same failure
+ * without a cause.
+ */
 export const saysAll = ({ cause, isLimit }: ModelRefusal): boolean => cause !== "too-long" || isLimit === true;
 
 /** Whether every other request would be refused as well, until the person has done something about it. */
 export const needsPerson = (refusal: ModelRefusal): boolean => isFinalRefusal(refusal) && refusal.cause !== "content";
 
-/** The person decides which provider reads the conversation instead, and at what price. */
+/**
+ * The message for a model that is no longer offered. No other one is used instead, because the person decides which
+ * provider reads the conversation, and at what price.
+ */
 export const sayModelIsGone = (modelId: string): string => `模型列表里没有 ${modelId} 了。请重新选择模型，再试一次。`;

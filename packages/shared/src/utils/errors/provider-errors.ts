@@ -40,7 +40,7 @@ export interface ProviderErrorClassification {
   body: string;
   status?: number;
   kind?: ProviderErrorKind;
-  /** The text had a tag. */
+  /** True if the text had a tag. */
   structured: boolean;
   /** The provider refused the content. */
   content: boolean;
@@ -91,7 +91,7 @@ export function classifyProviderError(text: string): ProviderErrorClassification
 const LEADING_STATUS =
   /^\s*(?:(?:HTTP|status(?:Code)?)["']?(?:\s*[:=])?\s*|API Error:\s*|"status"\s*:\s*)?(\d{3})(?=[\s:]|$)/i;
 
-/** 0 when the text doesn't begin with one. */
+/** Returns the status with which the text begins, or 0. */
 function leadingStatus(body: string): number {
   return Number(LEADING_STATUS.exec(withoutProviderName(body))?.[1] ?? 0);
 }

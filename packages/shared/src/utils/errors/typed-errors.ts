@@ -53,14 +53,14 @@ interface Failure {
   originalError: string | undefined;
   /** The provider's own text, as far as it is known. */
   raw: string;
-  /** Code, message and original error. */
+  /** The code, the message and the original error, as one text. */
   diagnostic: string;
   provider: ProviderErrorClassification;
   contentError: ContentError | undefined;
   refusal: ModelRefusal | undefined;
   /** The text has neither a tag nor a telling status: only its words say what happened. */
   legacy: boolean;
-  /** The same request would be refused again. */
+  /** True if the same request would be refused again. */
   permanent: boolean;
 }
 
@@ -123,7 +123,7 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
       return {
         ...REFUSAL_OUTCOMES[cause]!,
         message: isOfSummary ? `${by} 拒绝了对话里的内容，没能压缩上下文，可以换一个模型再压缩。` : message,
-        // The same model would refuse the same text again.
+        // Another model is offered first if this one has refused the content, because it would refuse it again.
         actions: cause === "content" ? [OTHER_MODEL, RETRY] : [RETRY, OTHER_MODEL],
         canRetry: true,
         details: said ? [said] : undefined,

@@ -56,7 +56,7 @@ export const AGENT_SDK_1M_CONTEXT_PROVIDER_RULES: ReadonlyMap<string, readonly s
   ["kimi-coding", kimi],
 ]);
 
-/** These are too short to be looked for inside an id. */
+/** Only compared with whole ids, because they are so short that other ids may contain them. */
 export const EXACT_CONTEXT_RULES: readonly string[] = ["k3", "kimi-k3"];
 
 export const CONTEXT_WINDOW_CONFIG: { exclusions: readonly string[]; rules: readonly string[] } = {
@@ -106,7 +106,7 @@ export function inferAgentSdkContextWindow(modelId?: string, provider?: string):
   return large ? LARGE_WINDOW : DEFAULT_WINDOW;
 }
 
-/** May exceed 1. */
+/** Returns the used share of the window. It may be more than 1. */
 export function calculateContextUsageRatio(usedTokens?: number, contextWindow?: number): number | undefined {
   if (!Number.isFinite(usedTokens) || !Number.isFinite(contextWindow)) return undefined;
   return usedTokens! < 0 || contextWindow! <= 0 ? undefined : usedTokens! / contextWindow!;
