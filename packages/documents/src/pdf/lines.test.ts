@@ -35,6 +35,15 @@ test("a number close to the next column stays in its own", () => {
   expect(layOutPage(page)).toBe("门店\t八月\t备注\n杭州\t9008\n上海\t\t开业");
 });
 
+test("headings at the left of their columns stand above the figures at the right", () => {
+  const page = [
+    ...[piece("品名", 0, 0), piece("单价", 80, 0), piece("数量", 140, 0), piece("金额", 200, 0)],
+    ...[piece("水管", 0, 20), piece("268", 108, 20), piece("2", 188, 20), piece("536", 228, 20)],
+    ...[piece("龙头", 0, 40), piece("35", 118, 40), piece("1", 188, 40), piece("35", 238, 40)],
+  ];
+  expect(layOutPage(page)).toBe("品名\t单价\t数量\t金额\n水管\t268\t2\t536\n龙头\t35\t1\t35");
+});
+
 test("a word in the middle of merged cells doesn't become a separate column", () => {
   const page = [
     ...[piece("纸箱", 0, 0), piece("100", 90, 0), piece("1200", 160, 0)],

@@ -160,10 +160,21 @@ function findColumns(table: readonly Cell[][]): Span[] {
     const rows = table.filter((row) => row.some((cell) => isMet(column, cell)));
     const [before, after] = [kept.at(-1), columns[index + 1]];
     const isBetween = before && after && !rows[0]?.some((cell) => isMet(before, cell) || isMet(after, cell));
-    if (rows.length > 1 || !isBetween) kept.push(column);
-    else before.right = column.right;
+    if (rows.length === 1 && isBetween) before.right = column.right;
+    else if (rows.length === 1 && after && isHeadOf(after, column, table)) after.left = column.left;
+    else kept.push(column);
   }
   return kept;
+}
+
+/** Whether a word stands at the left of a column whose figures stand at the right, as workbooks show them. */
+function isHeadOf(figures: Span, word: Span, table: readonly Cell[][]): boolean {
+  const below = table.flat().filter((cell) => isMet(figures, cell));
+  const row = table.find((cells) => cells.some((cell) => isMet(word, cell)))!;
+  const isWord = row.some((cell) => isMet(word, cell) && /\p{L}/u.test(cell.text));
+  // Among them may stand a word like "合计".
+  const areFigures = below.filter(({ text }) => /\d/.test(text)).length * 2 > below.length;
+  return isWord && areFigures && !row.some((cell) => isMet(figures, cell));
 }
 
 /** A number at the right of its cell nearly touches the words of the next one. */
