@@ -23,15 +23,19 @@ loadAgentLoop(getSdkConfigDir()).then(prepareForQuery, (error) =>
   exitWith("Personal runtime initialization failed", error),
 );
 
-const parent = connectToParent((value, ports) => {
-  const message = value as { type?: string; protocolVersion?: number } | null;
-  if (message?.type !== AGENT_RUNTIME_PORT_MESSAGE) return;
-  const port = ports[0];
-  if (message.protocolVersion !== AGENT_RUNTIME_PROTOCOL_VERSION || !port) {
-    return exitWith("[AgentRuntime] invalid port bootstrap message", value);
-  }
-  server.attachPort(port);
-});
+const parent = connectToParent(
+  (value, ports) => {
+    const message = value as { type?: string; protocolVersion?: number } | null;
+    if (message?.type !== AGENT_RUNTIME_PORT_MESSAGE) return;
+    const port = ports[0];
+    if (message.protocolVersion !== AGENT_RUNTIME_PROTOCOL_VERSION || !port) {
+      return exitWith("[AgentRuntime] invalid port bootstrap message", value);
+    }
+    server.attachPort(port);
+  },
+  // The run is saved before this returns, with what the reply says so far.
+  () => void server.leave(),
+);
 if (!parent) exitWith("[AgentRuntime] parent port is unavailable");
 
 /** Only done if there is no query yet. */

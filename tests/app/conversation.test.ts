@@ -246,6 +246,7 @@ it("offers to continue after the core was killed", async () => {
   await app.kill("core");
   await app.restart();
   await button("取消任务").waitFor();
+  await answers().getByText("还在写").waitFor();
   await app.service.script({ text: "写完了" });
   await button("继续任务").click();
   await answers().getByText("写完了").waitFor();

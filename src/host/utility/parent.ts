@@ -9,8 +9,14 @@ export interface Parent {
   post(value: unknown, ports?: Port[]): void;
 }
 
-/** Null if the process was started by hand. Messages that came earlier are delivered now. */
-export function connectToParent(onMessage: (value: unknown, ports: Port[]) => void): Parent | null {
+/**
+ * Null if the process was started by hand. Messages that came earlier are delivered now. `onLost` is called when the core
+ * has died. This process is killed when that returns, so it can only do what needs no waiting.
+ */
+export function connectToParent(
+  onMessage: (value: unknown, ports: Port[]) => void,
+  onLost: () => void = () => {},
+): Parent | null {
   if (!process.send) return null;
   const send = (frame: Frame) => void process.send?.(frame, undefined, undefined, () => {});
   const link = createProcessLink("utility", send, onMessage);
@@ -27,7 +33,13 @@ export function connectToParent(onMessage: (value: unknown, ports: Port[]) => vo
   });
   outliveConsole();
   // Ends with the core, since nobody needs the work any more or could stop it.
-  process.on("disconnect", () => killProcessTree(process.pid));
+  process.on("disconnect", () => {
+    try {
+      onLost();
+    } finally {
+      killProcessTree(process.pid);
+    }
+  });
   return { post: link.post };
 }
 
