@@ -9,6 +9,7 @@ import { type App, signOut } from "../app/index.ts";
 import { FEISHU_APP, FEISHU_OWNER } from "../bots/feishu-platform.ts";
 import { startPlatformServer } from "../bots/platform-server.ts";
 import { forward, launchPhones } from "./phone.ts";
+import { addPlanningServer } from "./planning.ts";
 import { story } from "./story.ts";
 
 const platforms = await startPlatformServer();
@@ -169,14 +170,7 @@ story(
     const openPhone = await launchPhones();
     const addressOf = async () => (await app.page.evaluate(() => pageBridge.remoteControlGetStatus())).pairingUrl!;
     const shows = (page: Page, text: string) => page.getByText(text).first().waitFor();
-    const planning = { type: "stdio" as const, enabled: true, command: process.execPath };
-    await app.page.evaluate(
-      async (server) => {
-        const [workspace] = await pageBridge.listAgentWorkspaces();
-        await pageBridge.saveWorkspaceMcpConfig(workspace!.slug, { servers: { planning: server } });
-      },
-      { ...planning, args: [join(import.meta.dirname, "planning-server.ts")] },
-    );
+    await addPlanningServer(app);
     await openFromMenu(app, "手机连接");
     await lin.button("开启扫码直连").click();
     await app.page.getByAltText("手机直连二维码").waitFor();

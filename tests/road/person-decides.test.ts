@@ -1,10 +1,7 @@
 // Tests the requests to the person: a plan, a question, and permissions for tools.
-import { join } from "node:path";
 import { expect } from "vitest";
-import type {} from "../../pages/globals.d.ts";
+import { addPlanningServer } from "./planning.ts";
 import { story } from "./story.ts";
-
-const PLANNING_SERVER = join(import.meta.dirname, "planning-server.ts");
 
 // Nothing is scripted yet, so the built-in demonstration responds as the agent.
 story(
@@ -35,11 +32,7 @@ story(
 );
 
 story("a tool that needs the person's approval is rejected, then allowed", async ({ app, lin, moment }) => {
-  const planning = { type: "stdio" as const, enabled: true, command: process.execPath, args: [PLANNING_SERVER] };
-  await app.page.evaluate(async (planning) => {
-    const [workspace] = await pageBridge.listAgentWorkspaces();
-    await pageBridge.saveWorkspaceMcpConfig(workspace!.slug, { servers: { planning } });
-  }, planning);
+  await addPlanningServer(app);
   const deletion = { tools: [{ name: "mcp__planning__delete_tag", args: { name: "早市" } }] };
   const search = { tools: [{ name: "tool_search", args: { query: "delete_tag" } }] };
   await app.service.script(search, deletion, { text: "那就留着。" }, search, deletion, { text: "删掉了。" });
