@@ -69,9 +69,9 @@ export function builtInFormatId(code: string): number | undefined {
   return known && !isDateFormat(code) ? Number(known[0]) : undefined;
 }
 
-/** Whether a number in this format is a date or a time. */
+/** Whether a number in this format is a date or a time. "aaaa" is the day of the week. */
 export function isDateFormat(code: string): boolean {
-  return /[ymdhs]/i.test(signsOf(code));
+  return /[ymdhs]|aaa/i.test(signsOf(code));
 }
 
 /** Whether it is a time of day, or hours and minutes that something took: no day of the calendar. */

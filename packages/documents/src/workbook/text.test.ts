@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { workbookParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
+import { isDateFormat } from "./formats.ts";
 import { workbookText } from "./text.ts";
 
 /** A list of styles, one for each number format. */
@@ -21,6 +22,7 @@ test("numbers, dates and times are read as Excel shows them", async () => {
     ["46380.0", 'yyyy"年"m"月"d"日" aaaa', "2026年12月24日 星期四"],
     ["46380", "[DBNum1]m月d日", "十二月二十四日"],
     ["0.3715", "h:mm", "8:54"],
+    ["0.6042", '上午/下午h"时"mm"分"', "下午2时30分"],
     ["1.5", "[h]:mm", "36:00"],
     ["80000", '0!.0,"万"', "8.0万"],
     ["0.256", "0.0%", "25.6%"],
@@ -30,4 +32,12 @@ test("numbers, dates and times are read as Excel shows them", async () => {
   const rows = cases.map(([value], index) => `<row><c s="${index + 1}"><v>${value}</v></c></row>`);
   const parts = { ...workbookParts([rows.join("")]), "xl/styles.xml": stylesOf(cases.map(([, format]) => format)) };
   expect((await workbookText(zipOf(parts))).split("\n")).toEqual(["## 表1", ...cases.map(([, , text]) => text)]);
+});
+
+test.each([
+  ["[$-804]aaaa;@", true],
+  ['0"aaa"', false],
+  ["General", false],
+])("whether a number in the format %s is a day: %s", (format, isDay) => {
+  expect(isDateFormat(format)).toBe(isDay);
 });

@@ -38,6 +38,8 @@ const dayInWords = (text: string, kind: WordKind) =>
   );
 
 const WEEK = "日一二三四五六";
+/** Of a day, as a Chinese Excel writes them into its formats. */
+const HALVES = "上午/下午";
 
 /** `daysTo1904` is for workbooks whose days begin then. */
 export function numberText(value: Scalar, code: string, daysTo1904 = 0): string {
@@ -51,6 +53,7 @@ export function numberText(value: Scalar, code: string, daysTo1904 = 0): string 
     // Only the sign is that of another country.
     .replace(/\[\$([^\]-]+)-[0-9A-F]+\]/gi, '"$1"')
     .replaceAll("G/通用格式", "General")
+    .replaceAll(HALVES, "AM/PM")
     .replace(/"[^"]*"|\\.|!(.)/g, (all, next?: string) => (next ? `\\${next}` : all))
     .replace(/"[^"]*"|a{3,4}/gi, (part) => {
       if (part.startsWith('"') || typeof figure !== "number") return part;
@@ -61,6 +64,7 @@ export function numberText(value: Scalar, code: string, daysTo1904 = 0): string 
   const isDate = /[ymd]/i.test(plain.replace(/"[^"]*"|\\./g, "")) && !/\[[hms]+\]/i.test(plain);
   try {
     const text = format(plain, typeof figure === "number" && isDate ? figure + daysTo1904 : (figure ?? 0));
+    if (code.includes(HALVES)) return text.replace("AM", "上午").replace("PM", "下午");
     if (!kind) return text;
     return isDate ? dayInWords(text, kind) : inDigits(text, kind);
   } catch {
