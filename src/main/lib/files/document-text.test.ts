@@ -45,6 +45,14 @@ test("a Word document has the numbers that Word puts before its clauses", async 
   expect(await extract("clauses.docx", await Packer.toBuffer(document))).toBe("第六条 付款\n\n说明\n\n第七条 A&B");
 });
 
+test("nobody waits for ever for a document that can't be read to its end", async () => {
+  const limit = vi.spyOn(AbortSignal, "timeout").mockReturnValue(AbortSignal.abort());
+  await expect(extract("endless.rtf", "{\\rtf1 text}")).rejects.toThrow("读了太久");
+  limit.mockRestore();
+  // It isn't kept as a failure.
+  expect(await extract("endless.rtf", "{\\rtf1 text}")).toBe("text");
+});
+
 test("a web page that some system calls a Word document is read without its markup", async () => {
   const page =
     "<html><style>p{}</style><body><p>通知&nbsp;</p><table><tr><td><p>姓名</p></td><td>分数</td></tr></table></body></html>";

@@ -22,6 +22,8 @@ const TEXTS = new Set(
 );
 /** Of all texts that are kept. */
 const MOST_CHARACTERS = 50_000_000;
+/** A damaged file may keep its reader busy for ever. Very long ones take a minute. */
+const TIME_LIMIT_MS = 5 * 60_000;
 
 /** Whether the file's text can only be read with a reader of its own. */
 export function isDocument(path: string): boolean {
@@ -70,9 +72,11 @@ async function readDocument(path: string): Promise<string> {
     workerData: { path, extension } satisfies DocumentJob,
   });
   try {
-    const [reply] = (await once(worker, "message").catch((error) => {
-      if (error.code !== "ERR_WORKER_OUT_OF_MEMORY") throw error;
-      throw new Error("文件太大，读取时内存不够", { cause: error });
+    const signal = AbortSignal.timeout(TIME_LIMIT_MS);
+    const [reply] = (await once(worker, "message", { signal }).catch((cause) => {
+      if (signal.aborted) throw new Error("文件读了太久，没有读完：可能太大，或已损坏", { cause });
+      if (cause.code !== "ERR_WORKER_OUT_OF_MEMORY") throw cause;
+      throw new Error("文件太大，读取时内存不够", { cause });
     })) as [DocumentReply];
     if ("error" in reply) throw new Error(reply.error);
     const text = reply.text ?? (await readMarkup(path));
