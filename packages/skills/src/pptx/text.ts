@@ -1,4 +1,4 @@
-// Turns the words of a draft into text for slides, and finds the size in which they fit.
+// Turns the text of a draft into text for slides, and finds the font size with which it fits.
 import type { List, PhrasingContent, RootContent } from "mdast";
 import type PptxGenJS from "pptxgenjs";
 import { FONTS } from "../shared/design.ts";
@@ -15,7 +15,10 @@ interface Line {
 }
 
 const LINE_HEIGHT = 1.32;
-/** Of the size, after each paragraph. A few of them spread over more of their room. */
+/**
+ * The space after each paragraph, as a share of the font size. With only a few paragraphs, it can grow up to
+ * `WIDEST_GAP`.
+ */
 const GAP = 0.5;
 const WIDEST_GAP = 1.1;
 const SPREAD = 0.7;
@@ -23,12 +26,12 @@ const INDENT = 0.32;
 
 export interface FittedText {
   text: PptxGenJS.TextProps[];
-  /** About how high it is. */
+  /** The approximate height of the text. */
   height: number;
   fits: boolean;
 }
 
-/** In the largest of the sizes that fits into the box. */
+/** Formats texts in the largest of the font sizes with which they fit into the box. */
 export function fitTexts(
   nodes: readonly RootContent[],
   { w, h }: Box,
@@ -48,7 +51,7 @@ export function fitTexts(
   };
 }
 
-/** A title or another short text, in its place's size or down to 60% of it. */
+/** Formats a title or another short text, in the font size of its place or, if necessary, down to 60% of it. */
 export function fitWords(text: string, { w, h, fontSize }: TextPlace): Omit<FittedText, "height"> {
   const lines = text.split("\n");
   const fits = (size: number) => {
@@ -66,7 +69,7 @@ export function fitWords(text: string, { w, h, fontSize }: TextPlace): Omit<Fitt
   };
 }
 
-/** Latin letters are a little more than half as wide as high. */
+/** Estimates how many lines a text needs. Latin letters are a little more than half as wide as high. */
 export function rowsOf(text: string, room: number, size: number): number {
   return Math.max(1, Math.ceil((textWidth(text) * (size / 72) * 0.52) / room));
 }
@@ -144,7 +147,7 @@ function textOf({ runs, level, mark }: Line, size: number, gap: number): PptxGen
     options: {
       ...options,
       fontSize: size,
-      // The first run speaks for its paragraph; a second bullet would begin another one.
+      // Only the first run has the paragraph's bullet, because another one would begin a new paragraph.
       ...(index === 0 && { bullet, indentLevel: level, paraSpaceAfter: size * gap }),
       breakLine: index === runs.length - 1 && gap > 0,
     },

@@ -1,5 +1,5 @@
-// What refers to a table's records when new ones come in: the next balance builds on them, and totals, reports and charts
-// take them in.
+// When a table gets new records, changes everything that refers to its records: the next balance is calculated from the
+// new ones, and totals, reports and charts include them.
 import { type Area, cellName } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { changeAreas, moveRows } from "@velmora/documents/workbook/formula-text.ts";
@@ -20,15 +20,15 @@ import { findTable, isBelowData } from "./table.ts";
 
 export interface NewRows {
   sheet: Sheet;
-  /** The first of them. */
+  /** The first new row. */
   from: number;
-  /** How far they push down what stood there. */
+  /** By how many rows the existing content moves down. */
   moved: number;
-  /** How many of them hold records, or will. A total or a note is none. */
+  /** How many of the new rows contain records, or will. Totals and notes aren't records. */
   records: number;
-  /** The columns in which the records say something. */
+  /** The columns in which the new records have values or formulas. */
   filled: ReadonlySet<number>;
-  /** Where they don't reach over the whole sheet. */
+  /** The columns of the new rows. Absent if they extend over the whole sheet. */
   columns?: Pick<Area, "left" | "right">;
 }
 
@@ -47,7 +47,7 @@ export const isEmptyRow = (sheet: Sheet, row: number, left = 1, right = Number.P
     ([column, cell]) => column >= left && column <= right && isFilled(cell),
   );
 
-/** A total may stand below an empty row. */
+/** Returns the next row that isn't empty. There may be empty rows before it, for example above a total. */
 function nextFilled(sheet: Sheet, from: number): number | undefined {
   let next: number | undefined;
   for (const row of sheet.rows.keys())
@@ -55,7 +55,7 @@ function nextFilled(sheet: Sheet, from: number): number | undefined {
   return next;
 }
 
-/** Whether a row holds a total or a note. */
+/** Whether a row contains a total or a note. */
 export function isBelowRecords(workbook: Workbook, sheet: Sheet, row: number): boolean {
   const cells = [...(sheet.rows.get(row)?.cells ?? [])];
   return (
@@ -64,25 +64,25 @@ export function isBelowRecords(workbook: Workbook, sheet: Sheet, row: number): b
   );
 }
 
-/** What names cells of a sheet, and how it will read. Asked before the new rows are there. */
+/** Finds all references to the cells of a sheet, and how they must change. Created before the new rows are inserted. */
 export class Followers {
-  /** What takes the new records in, as people know it, beside the table's own formulas. */
+  /** Formulas elsewhere, charts and the like that will include the new records, with the names that people know. */
   readonly grown = new Set<string>();
-  /** What ends right beside them. */
+  /** Those that end next to the new records, but won't include them. */
   readonly missed = new Set<string>();
-  /** The table's own formulas that take them in, such as its total. */
+  /** The table's own formulas that will include the new records, such as its total. */
   readonly totals = new Set<string>();
-  /** The row that the new ones should look like. A table's names are no model for its first record. */
+  /** The row whose formatting the new ones get. Undefined if only the column names are above them. */
   readonly model: number | undefined;
   readonly #workbook: Workbook;
   readonly #rows: NewRows;
   /** The row above the new ones. */
   readonly #last: number;
-  /** The next row below them that says something. */
+  /** The first row below that one that isn't empty. */
   readonly #next: number | undefined;
-  /** The first record of the sheet. */
+  /** The row of the sheet's first record. */
   readonly #first: number;
-  /** Where the areas begin that the next row sums up. */
+  /** The first rows of the areas that the next row sums up. */
   readonly #totalled = new Set<number>();
   /** Whether the new records come after all others of their table, or before them. */
   readonly #isAtEnd: boolean;
@@ -96,10 +96,10 @@ export class Followers {
     this.#last = from - 1;
     this.#next = nextFilled(sheet, from);
     this.#first = sheet.used ? findTable(workbook, sheet).first : 0;
-    // What comes above a table's names is no record.
+    // Rows above the column names aren't records.
     const isTitle = from < this.#first && !this.#hasNumbers(this.#first - 1);
     if (isTitle) this.#rows = { ...rows, records: 0 };
-    // Where nothing moves, only what names the last row can change.
+    // If no rows move, only references to the row above the new ones can change.
     const places = formulaPlaces(workbook).filter(({ text }) => moved > 0 || text.includes(String(this.#last)));
     const isClosed = this.#readNext(places);
     this.#isAtEnd = Boolean(columns) || this.#next !== from || isClosed || isBelowRecords(workbook, sheet, from);
@@ -119,7 +119,7 @@ export class Followers {
     return isInCell(place) && place.sheet === this.#rows.sheet && place.row === this.#next;
   }
 
-  /** Whether the next row sums the records up, or repeats what the last one carries on, as a closing balance does. */
+  /** Whether the next row contains the sum of the records, or repeats the last value of a running balance. */
   #readNext(places: readonly FormulaPlace[]): boolean {
     const { sheet } = this.#rows;
     let isClosed = false;
@@ -134,7 +134,7 @@ export class Followers {
     return isClosed || this.#totalled.size > 0;
   }
 
-  /** Whether the records of a table begin in a row, below its names or another text. */
+  /** Whether the row is the first record of a table, directly below the column names or another text. */
   #isBeginning(row: number): boolean {
     return row <= this.#first || (this.#hasNumbers(row) && !this.#hasNumbers(row - 1));
   }
@@ -145,7 +145,7 @@ export class Followers {
     );
   }
 
-  /** Whether no record stands above an area that ends with the last one. */
+  /** Whether an area that ends with the last record includes all records above it. */
   #isWhole({ top, left, right }: Named): boolean {
     if (this.#totalled.has(top)) return true;
     let row = top;
@@ -183,24 +183,27 @@ export class Followers {
     if (isInCell(place) && copied && !named.isBottomFixed) {
       if (isHere && isOfRecord(place, copied)) return this.#followInRecord(place.row, area, named);
       if (!isHere && copied.isRepeated) {
-        // A list of its own that follows this one row by row.
+        // This is a list on another sheet, with a formula for each row of this one.
         if (endsAbove && this.#isAtEnd) this.#tell(this.missed, place);
         return moveRows(area, from, moved);
       }
     }
-    // Alone beside the last record, it may be the sum of a quarter.
+    // A formula that only the last record has may be the sum of a quarter, so it isn't extended.
     const isPart = isHere && place.row === this.#last && !copied?.isRepeated;
     return (isPart ? undefined : this.#grow(place, area, named)) ?? this.#miss(place, area, named);
   }
 
-  /** A record's own formula goes on to mean its row, the one beside it, or as many rows up to it as before. */
+  /**
+   * Changes a reference in a record's formula, so that it still means the record's own row, the one beside it, or as
+   * many rows up to it as before.
+   */
   #followInRecord(row: number, area: string, { top, bottom, left, isRange, isTopFixed }: Named): string {
     const { from, moved, filled } = this.#rows;
     const plain = moveRows(area, from, moved);
     if (!isRange) {
       if (!filled.has(left)) return plain;
       if (row === from && bottom === this.#last) return withRows(area, this.#last + moved);
-      // Where the newest record stands first.
+      // In lists with the newest record at the top, each record refers to the one below it, which is now a new one.
       return row === this.#last && top === from ? area : plain;
     }
     if (row < from) return plain;
@@ -210,7 +213,7 @@ export class Followers {
     return isWindow ? withRows(area, top + moved, bottom + moved) : plain;
   }
 
-  /** Totals, reports and charts of all records take the new ones in. */
+  /** Extends a reference to all records, as in totals, reports and charts, so that it includes the new ones. */
   #grow(place: FormulaPlace, area: string, named: Named): string | undefined {
     const { sheet, from, moved, records, filled } = this.#rows;
     const { top, bottom, left, right, isRange } = named;
@@ -235,7 +238,7 @@ export class Followers {
     return moveRows(area, from, moved);
   }
 
-  /** Whether the next row names several records by themselves, as "B2+B3" does. */
+  /** Whether the next row adds up single records, as in "B2+B3". */
   #addsUp(place: FormulaPlace, column: number): boolean {
     const { sheet, filled } = this.#rows;
     if (!this.#isNext(place) || !filled.has(column)) return false;
@@ -243,7 +246,7 @@ export class Followers {
     return named.some((area) => area?.left === column && !area.isRange && area.bottom < this.#last);
   }
 
-  /** Cells are named by the places that they get. */
+  /** Adds the name of a place to the list. Cells have the name that they get after the rows have moved. */
   #tell(list: Set<string>, place: FormulaPlace): void {
     const { sheet, from, moved } = this.#rows;
     if (isInCell(place)) {
@@ -253,7 +256,7 @@ export class Followers {
   }
 }
 
-/** The total of a table with a single record may name just that: "SUM(B2)". */
+/** Changes "SUM(B2)", which may be the total of a table with a single record, to a range that can be extended. */
 const withRange = (formula: string, row: number) =>
   formula.replace(/\bSUM\((\$?[A-Z]{1,3}\$?(\d+))\)/gi, (all, cell, at) =>
     Number(at) === row ? `SUM(${cell}:${cell})` : all,

@@ -1,5 +1,6 @@
-// What a formula in a table says of its record: of its own row, of the one beside it, or of all that there are so far. People
-// type such formulas with or without "$", so their neighbours tell which rows stay.
+// Finds out to which records a formula in a table refers: to its own, to the one beside it, or to all so far. People
+// write such formulas with or without "$", so only a comparison with the formulas above and below shows which rows stay
+// the same when a formula is copied.
 import { type Area, columnNumber, fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
 import { changeAreas } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
@@ -13,7 +14,9 @@ export interface Named extends Area {
   isBottomFixed: boolean;
 }
 
-/** Only of cells: a table doesn't grow into whole columns or rows, such as the names that each printed page repeats. */
+/**
+ * Undefined for whole columns and rows, such as the column names for each printed page: new records don't change them.
+ */
 function readNamed(area: string): Named | undefined {
   const corners = [...area.matchAll(/([A-Z]+)(\$?)(\d+)/gi)].map(([, letters = "", fixed, row]) => ({
     column: columnNumber(letters),
@@ -33,7 +36,9 @@ function readNamed(area: string): Named | undefined {
   };
 }
 
-/** What a formula names on a sheet, in its order. `own` is the sheet where it stands. */
+/**
+ * Lists the areas on a sheet to which a formula refers, in their order. `own` is the sheet that contains the formula.
+ */
 export function areasNamed(text: string, sheet: string, own: string | undefined): (Named | undefined)[] {
   const found: (Named | undefined)[] = [];
   changeAreas(text, sheet, own, (area) => {
@@ -47,9 +52,9 @@ const ownAreas = ({ text, sheet }: InCell) =>
   areasNamed(text, sheet.name, sheet.name).filter((named) => named !== undefined);
 
 export interface Copied {
-  /** With "$" before all rows that stay when the formula is copied down. */
+  /** The formula, with "$" before all rows that stay the same when it is copied down. */
   text: string;
-  /** Whether the row above or below says the same of itself. */
+  /** Whether the row above or below has the same formula for its own record. */
   isRepeated: boolean;
 }
 
@@ -62,7 +67,7 @@ export function asCopied({ text, sheet, row, column }: InCell): Copied {
     const fixed = fixRows(text, (own, index) => rows[index]?.row === own);
     if (bare(shiftFormula(fixed, step, 0)) === bare(neighbour)) return { text: fixed, isRepeated: true };
   }
-  // Alone, a sum of all so far keeps its beginning.
+  // If no neighbour has the same formula, a sum of all records so far is assumed to keep its first row.
   const fixed = changeAreas(text, sheet.name, sheet.name, (area) => {
     const named = readNamed(area);
     const isSum = named?.isRange && !named.isTopFixed && named.top < row && named.bottom >= row - 1;
@@ -71,24 +76,27 @@ export function asCopied({ text, sheet, row, column }: InCell): Copied {
   return { text: fixed, isRepeated: false };
 }
 
-/** Whether an area is a value of the row above, or all that there is so far. */
+/** Whether an area is a cell of the row above, or contains all rows so far. */
 const isRunning = ({ top, bottom, isRange, isBottomFixed }: Named, row: number) =>
   !isBottomFixed && (isRange ? top < row && (bottom === row || bottom === row - 1) : bottom === row - 1);
 
-/** Whether a formula says something of its own record, as "=E2+C3-D3" does in row 3, so that others could say the same. */
+/**
+ * Whether a formula calculates something for its own record, as "=E2+C3-D3" does in row 3, so that other records can
+ * have the same one.
+ */
 export function isOfRecord(place: InCell, { text, isRepeated } = asCopied(place)): boolean {
   const areas = ownAreas({ ...place, text });
   const moving = areas.filter(({ isTopFixed, isBottomFixed }) => !(isTopFixed && isBottomFixed));
-  // Two totals may say the same below each other.
+  // If all rows are fixed, these are two equal totals below each other.
   if (isRepeated) return moving.length > 0 || areas.length === 0;
   const isHere = ({ top, bottom }: Named) => top === place.row && bottom === place.row;
   const saysOwn = /\[(#This Row\]|@)/i.test(text) || moving.some(({ bottom }) => bottom === place.row);
-  // Where others stand above it that say something else, a sum is one of a quarter, or of all.
+  // A sum that begins further above, while its neighbours have other formulas, is that of a quarter or of all records.
   const isBegun = ({ isRange, top }: Named) => !isRange || top >= place.row - 1;
   return saysOwn && moving.every((area) => isHere(area) || (isRunning(area, place.row) && isBegun(area)));
 }
 
-/** Whether a column carries something on from record to record, so that its last value stands for all of them. */
+/** Whether a column contains a running value such as a balance, so that the last one is the result of all records. */
 export function isCarriedOn(sheet: Sheet, row: number, column: number): boolean {
   const formula = sheet.cell(row, column)?.formula;
   if (!formula) return false;
@@ -97,6 +105,6 @@ export function isCarriedOn(sheet: Sheet, row: number, column: number): boolean 
   return isOfRecord(place, copied) && ownAreas({ ...place, text: copied.text }).some((area) => isRunning(area, row));
 }
 
-/** Whether a formula sums up what stands above `row`. */
+/** Whether a formula sums up the rows above `row`. */
 export const sumsUp = (place: InCell, row = place.row) =>
   ownAreas(place).some(({ isRange, bottom }) => isRange && bottom === row - 1) && !isOfRecord(place);

@@ -1,4 +1,5 @@
-// A workbook while operations change it: what they have written, and what waits until the formulas have their results.
+// A workbook while operations change it, with the formulas that they have written, and the steps that must wait until
+// all formulas are calculated.
 import { cellName } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { storedFormula } from "@velmora/documents/workbook/formulas.ts";
@@ -16,7 +17,7 @@ export class Editing {
   readonly #pivots: PivotData;
   readonly #formulas = new Set<Cell>();
   readonly #later: (() => void)[] = [];
-  /** "stored" are those that the workbook came with. */
+  /** Which results the formulas have. "stored" are those from the file, "old" ones must be calculated again. */
   #results: "stored" | "old" | "new" = "stored";
 
   constructor(workbook: Workbook, open: OpenWorkbook) {
@@ -35,17 +36,17 @@ export class Editing {
     this.#formulas.add(cell);
   }
 
-  /** For looks, which depend on what the formulas give. */
+  /** Runs a step after all formulas are calculated. Used for formatting, which depends on their results. */
   later(step: () => void): void {
     this.#later.push(step);
   }
 
-  /** Before this table is read. */
+  /** Makes sure that the results on a sheet are up to date, before it is read. */
   bringResults(sheet: string): void {
     if (this.#results === "old" && this.workbook.sheet(sheet).hasFormulas) this.#calculate();
   }
 
-  /** Before cells are moved, or get looks on top of those that waited. */
+  /** Calculates all formulas and runs the waiting steps, before cells are moved or get further formatting. */
   settle(): void {
     this.#calculate();
     for (const step of this.#later.splice(0)) step();
@@ -64,7 +65,7 @@ export class Editing {
     return [...this.#reportWritten(), ...this.#recalculation.report(), ...this.#pivots.refresh()];
   }
 
-  /** The first results, so that the agent can see whether they make sense, and every error. */
+  /** Reports the first results of new formulas, so that the agent can see whether they make sense, and their errors. */
   #reportWritten(): string[] {
     const places = new Map<Cell, string>();
     for (const { name, rows } of this.#formulas.size > 0 ? this.workbook.sheets : [])

@@ -1,4 +1,4 @@
-// Operations that change only how cells look.
+// Operations that only change the formatting of cells.
 import { type Area, areaName, readArea } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
@@ -25,7 +25,7 @@ export const lookOperations = [
       wrap: z.optional(z.boolean()),
       width: z.optional(z.number()),
     },
-    // A look that is asked for comes on top of what its table gets by itself.
+    // The automatic formatting of tables must be done before, because it would replace what is requested here.
     needs: "settled",
     changesValues: false,
     apply({ workbook }, { op: _, sheet: name, range, width, ...look }) {
@@ -63,14 +63,14 @@ export const lookOperations = [
   }),
 ];
 
-/** Whether the area is a row for one text alone, which is to stand in the middle of it. */
+/** Whether the area is a row with only one text, which is to be centred over all its columns. */
 function isTitle(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): boolean {
   if (top !== bottom || left === right) return false;
   const cells = [...(sheet.rows.get(top)?.cells ?? [])];
   return cells.every(([column, cell]) => column === left || workbook.text(cell) === "");
 }
 
-/** From the names of its columns on. */
+/** Returns the area of a table, beginning with the row of its column names. */
 export function tableArea(workbook: Workbook, sheet: Sheet): Area {
   const { used } = sheet;
   return { ...used!, top: findTable(workbook, sheet).header };

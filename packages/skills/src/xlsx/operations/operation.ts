@@ -1,10 +1,11 @@
-// What an operation on a workbook is: one record in the list of its family, which says all that there is to know of it.
+// The definition of an operation on a workbook: a single record with its fields, its rules and the function that
+// carries it out.
 import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";
 import type { Editing } from "./editing.ts";
 
 type Fields = Record<string, z.ZodMiniType>;
-/** As an agent writes it, once it has been checked. */
+/** An operation as the agent has written it, after it was checked. */
 type Given<Name extends string, Own extends Fields> = z.output<
   z.ZodMiniObject<{ op: z.ZodMiniLiteral<Name> } & Own, z.core.$strict>
 >;
@@ -12,17 +13,18 @@ type Given<Name extends string, Own extends Fields> = z.output<
 interface Rules<Name extends string, Own extends Fields> {
   fields: Own;
   /**
-   * What has to be done before it. "results": the formulas of the sheet that it reads, `from`, have theirs. "settled": so have
-   * all others, and the looks that waited for them are made; for what moves cells or names sheets, and for looks on top.
+   * What must be done before the operation. "results": the formulas on the sheet `from`, which it reads, are
+   * calculated. "settled": all formulas are calculated, and the formatting that depends on their results is done. This
+   * is for operations that move cells, rename or delete sheets, or change the formatting.
    */
   needs: "nothing" | "settled" | (Own extends { from: typeof text } ? "results" : never);
-  /** Whether formulas may give something else after it. Over a long table, working them out takes minutes. */
+  /** Whether the results of formulas may change. In a long table, calculating them takes minutes. */
   changesValues: boolean;
-  /** Gives the line that tells the agent what has been done. */
+  /** Carries out the operation, and returns the line that tells the agent what was done. */
   apply(editing: Editing, given: Given<Name, Own>): string;
 }
 
-/** `name` is its "op". */
+/** `name` is the value of "op" by which agents choose the operation. */
 export function operation<const Name extends string, Own extends Fields>(name: Name, rules: Rules<Name, Own>) {
   return { name, schema: z.strictObject({ op: z.literal(name), ...rules.fields }), ...rules };
 }
@@ -30,5 +32,5 @@ export function operation<const Name extends string, Own extends Fields>(name: N
 export const text = z.string();
 export const scalar = z.union([text, z.number(), z.boolean(), z.null()]);
 export type Scalar = z.output<typeof scalar>;
-/** Where it can't be found by itself: the row with the names of a table's columns. */
+/** The row with the column names of a table. Only necessary if the program can't find it by itself. */
 export const header = z.optional(position);

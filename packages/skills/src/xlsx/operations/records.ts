@@ -1,4 +1,4 @@
-// New records of a table: they go on with the formulas of its columns, and what sums them up takes them in.
+// Adds new records to a table: they get the formulas of its columns, and its sums include them.
 import { type Area, columnName, fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
 import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
@@ -16,13 +16,16 @@ type Rows = readonly (readonly Scalar[])[];
 interface Plan {
   records: number;
   filled: Set<number>;
-  /** Columns with formulas that the new rows leave open. */
+  /** Columns with formulas for which some of the new rows have no value. */
   open: number[];
-  /** Goes on with these formulas, once the rows around have moved. */
+  /** Writes the formulas into these cells. Called after the rows below have moved. */
   fill(editing: Editing, moved: number): void;
 }
 
-/** What new rows mean to the table around them. `from` is the first one, `left` the column of their first value. */
+/**
+ * Finds out which of the new rows are records, and which formulas they get from the table. `from` is the first new row,
+ * `left` the column of their first value.
+ */
 export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): Plan {
   const records = countRecords(sheet, from, left, rows);
   const repeated = records > 0 ? findRepeated(workbook, sheet, from) : new Map<number, Model>();
@@ -54,7 +57,7 @@ export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left
   };
 }
 
-/** Until a row says that it is a total or a note. */
+/** Counts the rows before the first total or note. */
 function countRecords(sheet: Sheet, from: number, left: number, rows: Rows): number {
   const end = rows.findIndex((row, index) => {
     const texts = row.map((value) => String(value ?? "").replace(/\s/g, ""));
@@ -69,21 +72,21 @@ function countRecords(sheet: Sheet, from: number, left: number, rows: Rows): num
   return end < 0 ? rows.length : end;
 }
 
-/** A row beside the new ones that shows how a column's formula goes on. */
+/** A row next to the new ones, with a formula that they get too. */
 interface Model {
   row: number;
   copied: string;
 }
 
-/** The columns whose formulas go on in the new rows. */
+/** Finds the columns whose formulas are continued in the new rows. */
 function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, Model> {
   const found = new Map<number, Model>();
-  // A formula among plain numbers is an exception, unless it builds on them.
+  // A formula among plain numbers is an exception, unless it continues them, like a balance.
   const isAmongNumbers = ({ row, column }: InCell) => {
     const beside = sheet.cell(row < from ? row - 1 : row + 1, column);
     return typeof workbook.value(beside) === "number" && !beside?.formula && !isCarriedOn(sheet, row, column);
   };
-  // The last record can be an exception itself, such as one with a discount.
+  // The last record can be an exception itself, such as one with a discount, so the one before it is also read.
   const beforeLast = from - 2;
   const places = [from - 1, from, beforeLast]
     .filter((row) => !isBelowRecords(workbook, sheet, row))
@@ -94,7 +97,7 @@ function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<numbe
         return isMeant ? { place, copied: asCopied(place) } : [];
       }),
     );
-  // A table that has only begun has no two rows alike.
+  // In a table with a single record, no formula is repeated yet.
   const alone = places.filter(
     ({ place, copied }) => place.row !== beforeLast && isOfRecord(place, copied) && !isAmongNumbers(place),
   );
@@ -103,7 +106,10 @@ function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<numbe
   return found;
 }
 
-/** For what is written without moving rows, before it is: a table of Excel's own grows; of others it is said what leaves it out. */
+/**
+ * Used if new records are written below a table without inserting rows, and called before that. Extends a table that
+ * was made with Excel's own function. For others, returns a note about formulas that don't include the new rows.
+ */
 export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Rows): string {
   const { workbook } = editing;
   const table = ownTables(workbook, sheet).find(({ area: { bottom, left, right }, hasTotals }) => {
@@ -117,7 +123,7 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
   const place = { sheet, from, moved: 0, records, filled, columns: table?.area ?? area };
   const followers = new Followers(workbook, place);
   growFrames(workbook, place);
-  // Some tables have their formulas ready for the months to come.
+  // Some tables already have their formulas in the rows for the coming months.
   const letters = open
     .filter((column) => isEmptyRow(sheet, from, column, column))
     .map(columnName)
@@ -136,7 +142,7 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
   return notes.length > 0 ? `。注意：${notes.join("；")}。用 insertRows 写（before: ${from}），就会一并接上` : "";
 }
 
-/** The first row of the area that is still empty there, if there is something right above it. */
+/** Returns the first row of the area that is still empty there, if there is something directly above it. */
 function firstBelow(sheet: Sheet, { top, left, bottom, right }: Area): number | undefined {
   for (let row = top; row <= bottom; row++)
     if (isEmptyRow(sheet, row, left, right))

@@ -22,7 +22,7 @@ export const rowOperations = [
       const { workbook } = editing;
       const sheet = workbook.sheet(name);
       const left = sheet.used?.left ?? 1;
-      // People leave a row free above their total.
+      // People often leave an empty row above the total. New rows below it aren't connected with the data.
       const isApart = isEmptyRow(sheet, before - 1) && !isEmptyRow(sheet, before - 2);
       const given = rows && planRecords(workbook, sheet, before, left, rows);
       const { records, filled } = given ?? { records: count, filled: new Set<number>() };

@@ -29,7 +29,7 @@ export const sheetOperations = [
       const sheet = workbook.addSheet(name);
       if (content.length === 0) return `新建空工作表“${name}”`;
       const whole = putAll(editing, sheet, 1, 1, content);
-      // Foreign data may have a title above its names.
+      // Data from a file may have a title above the column names.
       const area = csv === undefined ? whole : tableArea(workbook, sheet);
       editing.later(() => dressTable(workbook, sheet, area, total));
       const missed = others.length > 0 ? `。注意：${nameSome(others)} 跨表汇总，不含这张新表，要在公式里加上它` : "";
@@ -64,7 +64,7 @@ function csvRows(file: string): Scalar[][] {
     row.map((field) => {
       if (index === 0 || !field.trim()) return field.trim() || null;
       if (readMoment(field) || percentFormat(field)) return field;
-      // Whatever looks like a formula in foreign data is text.
+      // In data from a file, texts that look like formulas must stay texts.
       return readNumber(field) ?? `'${field}`;
     }),
   );

@@ -28,14 +28,14 @@ export const valueOperations = [
       const area = areaFrom(row, column, rows);
       keepArraysWhole(sheet, area);
       keepPivotsWhole(workbook, sheet, (pivot) => isTogether(pivot, area));
-      // All new rows look like the data that stood there before, not like one another, and not like the title of a form.
+      // All new rows get the formatting of the data above the first one, but not that of a form's title.
       const titles = sheet.mergedAreas().map((merged) => readArea(merged, 1));
       const isTitle = (at: number) =>
         titles.some(({ top, left, bottom, right }) => row > top && row - 1 <= bottom && at >= left && at <= right);
       const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
       if (Array.isArray(value) && !sheet.cell(row, column)) editing.later(() => joinTable(workbook, sheet, area));
       const onTable = joinRecords(editing, sheet, area, rows);
-      // Alone, it empties its cell.
+      // A single null empties the cell. In a list of rows, it leaves the cell as it is.
       if (value === null) put(editing, sheet, row, column, null, lookOf(column));
       else putAll(editing, sheet, row, column, rows, lookOf);
       editing.later(() => makeRoom(workbook, sheet, area));
@@ -48,7 +48,7 @@ export const valueOperations = [
 const isTogether = (one: Area, other: Area) =>
   one.top <= other.bottom && one.bottom >= other.top && one.left <= other.right && one.right >= other.left;
 
-/** Excel allows no change in a part of what an array formula fills, and would put its results back. */
+/** Refuses to change only a part of an array formula's results. Excel doesn't allow that, and would restore them. */
 function keepArraysWhole(sheet: Sheet, area: Area): void {
   const { top, left } = area;
   for (const { cells } of sheet.rows.values()) {
@@ -62,7 +62,9 @@ function keepArraysWhole(sheet: Sheet, area: Area): void {
   }
 }
 
-/** A new cell at the end of a column looks like the data above it, but not like the column's name. */
+/**
+ * Returns the formatting of the cell above, for a new cell at the end of a column. That of a column name isn't copied.
+ */
 function lookAbove(workbook: Workbook, sheet: Sheet, row: number, column: number): number | undefined {
   const above = sheet.cell(row - 1, column);
   const isName = typeof workbook.value(above) === "string" && workbook.styles.isBold(above?.style);

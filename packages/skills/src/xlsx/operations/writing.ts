@@ -1,4 +1,4 @@
-// Puts what an agent has written into cells, and says what it may have meant otherwise.
+// Writes an agent's values into cells, and warns of those that were probably meant differently.
 import { type Area, cellName, readArea, readCell, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
 import { isDateFormat, isTimeFormat } from "@velmora/documents/workbook/formats.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
@@ -9,7 +9,7 @@ import { holdsRatios } from "../table.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 
-/** `look` is for a cell that has none of its own. */
+/** `look` is the style for a cell that has none of its own. */
 export function put(editing: Editing, sheet: Sheet, row: number, column: number, given: Scalar, look?: number): void {
   const { workbook } = editing;
   if (isCutNumber(given))
@@ -26,14 +26,14 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   }
   if (typeof given !== "string") {
     workbook.setValue(cell, given ?? undefined);
-    // Dates are given as texts.
+    // Dates are given as texts, so this is an ordinary number, even if the cells above contain dates.
     if (cell.style === look && workbook.isDate(cell))
       cell.style = workbook.styles.change(look ?? 0, { numberFormat: "General" });
     return;
   }
   const own = workbook.styles.numberFormat(cell.style);
   const isTime = readTime(given) !== undefined;
-  // Where times are texts, formulas compare them as such.
+  // Ratios, and times in cells for texts, stay texts, because formulas compare them with other texts.
   const isText = isTime && (own === "@" || isRatio(workbook, sheet, row, column));
   const moment = isText ? undefined : readMoment(given, workbook.from1904);
   const percentage = percentFormat(given);
@@ -44,14 +44,17 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
 
 const LAST_NAMES = 20;
 
-/** By the names above it. */
+/** Whether "3:1" is a ratio or a score in this column, and not a time, according to the names above the cell. */
 function isRatio(workbook: Workbook, sheet: Sheet, row: number, column: number): boolean {
   for (let above = Math.min(row - 1, LAST_NAMES); above > 0; above--)
     if (holdsRatios(workbook.text(sheet.cell(above, column)))) return true;
   return false;
 }
 
-/** As Excel does it: a sum of times is a time, and the last of some days a day, but their count is a number. */
+/**
+ * Returns the number format for a formula's result, as Excel does: the sum of times is a time, and the latest of
+ * several days is a day, but their count is a number.
+ */
 function formatOfResult(workbook: Workbook, sheet: Sheet, row: number, column: number): string {
   const { formula = "" } = sheet.cell(row, column)!;
   const above = sheet.cell(row - 1, column);
@@ -73,7 +76,7 @@ function isShown(value: number, isTime: boolean, format: string): boolean {
   return isTimeFormat(format) ? isTime || !Number.isInteger(value) : !isTime;
 }
 
-/** Passes over what is null, and what a merged cell says already. */
+/** Writes rows of values. A null leaves its cell as it is, and cells that are hidden by a merged one are left out. */
 export function putAll(
   editing: Editing,
   sheet: Sheet,
@@ -91,7 +94,7 @@ export function putAll(
   return areaFrom(top, left, rows);
 }
 
-/** Cells below a merged one. What stands there can't be seen, but sums would count it. */
+/** Finds the cells that are hidden by merged ones. Nobody would see a value there, but sums would include it. */
 function findCovered(
   workbook: Workbook,
   sheet: Sheet,
@@ -124,7 +127,7 @@ export function areaFrom(top: number, left: number, rows: readonly (readonly unk
   return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
 }
 
-/** An amount in quotes looks like a number, and is missing in every sum. */
+/** Warns of amounts that are given as texts: they look like numbers, but sums don't include them. */
 export function tellTextNumbers(
   workbook: Workbook,
   sheet: Sheet,

@@ -1,4 +1,4 @@
-// SUMIFS and its like, and the functions of databases: what is worked out over the rows that meet conditions.
+// SUMIFS and similar functions, and those for databases: they calculate something from the rows that meet conditions.
 import { CellError } from "../../values.ts";
 import { type Call, careful, caught, type Evaluator, type Result, type Rules } from "../call.ts";
 import { readCriterion } from "../criteria.ts";
@@ -6,7 +6,7 @@ import { deviation, largest, mean, product, smallest, sum, variance } from "../l
 import { Reference } from "../references.ts";
 import { combine, FAULT, type Grid, type Scalar, spread, toNumber, toText } from "../values.ts";
 
-/** Where the cells are that meet a condition. */
+/** Returns the positions of the cells that meet a condition. */
 function hits({ cells, range }: Grid, wanted: Scalar, evaluator: Evaluator): readonly number[] {
   const name = range && `${range} ${typeof wanted} ${wanted instanceof CellError ? wanted.code : wanted}`;
   return evaluator.keep(name, () => {
@@ -17,7 +17,7 @@ function hits({ cells, range }: Grid, wanted: Scalar, evaluator: Evaluator): rea
   });
 }
 
-/** What is in both lists, which are sorted. */
+/** Returns the positions that are in both lists. The lists must be sorted. */
 function common(one: readonly number[], other: readonly number[]): readonly number[] {
   const both: number[] = [];
   let at = 0;
@@ -29,8 +29,8 @@ function common(one: readonly number[], other: readonly number[]): readonly numb
 }
 
 /**
- * `rule` gets the cells of the target where all conditions are met, or, without a target, how many there are. The conditions
- * stand in pairs of a range and a criterion, from the argument `from` on.
+ * Calls `rule` with the cells of the target for which all conditions are met. Without a target, it gets a 1 for each of
+ * them. From the argument `from` on, the arguments are pairs of a range and its criterion.
  */
 function where(call: Call, from: number, target: Result | undefined, rule: (cells: Scalar[]) => Scalar) {
   const { evaluator } = call;
@@ -45,7 +45,10 @@ function where(call: Call, from: number, target: Result | undefined, rule: (cell
   });
 }
 
-/** SUMIF takes as many cells as its condition has, whatever range it is told to sum up. */
+/**
+ * Returns as many cells of the target as the tested range has, as SUMIF does, even if the target was given with another
+ * size.
+ */
 function gridLike(evaluator: Evaluator, target: Result, like: Grid, tested: Result): Grid {
   if (!(target instanceof Reference)) throw FAULT.value;
   const isSame = tested instanceof Reference && tested.rows === target.rows && tested.columns === target.columns;
@@ -64,14 +67,17 @@ function numbersOf(cells: readonly Scalar[]): number[] {
 
 const ofNumbers = (rule: (numbers: number[]) => number) => (cells: Scalar[]) => rule(numbersOf(cells));
 
-/** The target is the third argument, or else the range with the condition. */
+/** For functions with one condition. They calculate with the third argument or, without it, with the tested range. */
 const single = (rule: (numbers: number[]) => number) => (call: Call) =>
   where(call, 0, call.result(call.has(2) ? 2 : 0), ofNumbers(rule));
-/** The target comes first. */
+/** For functions with several conditions. They calculate with the first argument. */
 const several = (rule: (numbers: number[]) => number) => (call: Call) =>
   where(call, 1, call.result(0), ofNumbers(rule));
 
-/** A table, the column that counts, and a range with names of columns above their conditions: each of its rows is one way. */
+/**
+ * For database functions. Their arguments are a table, the column to calculate with, and a range with column names and
+ * conditions below them. A row of the table counts if it meets all conditions in one row of that range.
+ */
 function inDatabase(rule: (cells: Scalar[]) => Scalar) {
   return (call: Call): Scalar => {
     const [table, conditions] = [call.grid(0), call.grid(2)];
@@ -85,7 +91,7 @@ function inDatabase(rule: (cells: Scalar[]) => Scalar) {
     const ways = Array.from({ length: conditions.rows - 1 }, (_, row) =>
       conditions.row(row + 1).cells.flatMap((wanted, index) => {
         if (wanted === null) return [];
-        // Texts need only begin like this.
+        // A text without an operator only has to be the beginning of the cell's text.
         const isText = typeof wanted === "string" && !/^[<=>]/.test(wanted);
         return [{ column: columnOf(conditions.cells[index]!), fits: readCriterion(isText ? `${wanted}*` : wanted) }];
       }),
@@ -100,7 +106,7 @@ function inDatabase(rule: (cells: Scalar[]) => Scalar) {
   };
 }
 
-/** Also the empty cells at the end of a whole column, which a range is read without. */
+/** Also counts the empty cells at the end of a whole column, which aren't read with the range. */
 function countWhere(call: Call) {
   const range = call.result(0);
   const read = call.grid(0).size;

@@ -1,14 +1,14 @@
-// Days and times. A day is its number since 1900, and a time a part of a day.
+// Functions for dates and times. A date is the number of days since 1900, and a time is a part of a day.
 import { type Call, ofNumbers, ofValues, type Rules } from "../call.ts";
 import { numberText } from "../number-text.ts";
 import { FAULT, type Scalar, tidy, toNumber, toText } from "../values.ts";
 import { round } from "./maths.ts";
 
 const DAY_MS = 86_400_000;
-/** 1970 began on this day. */
+/** The number of January 1, 1970. */
 const EPOCH = 25_569;
 const DAYS_TO_1904 = 1462;
-/** To Excel, 1900 had a 29th of February. */
+/** The number of February 29, 1900, which only exists in Excel. */
 const LEAP_MISTAKE = 60;
 const LAST_DAY = 2_958_465;
 
@@ -20,7 +20,10 @@ interface Day {
   day: number;
 }
 
-/** "1111100" marks Saturday and Sunday as free; 1 to 7 and 11 to 17 stand for the usual ways. */
+/**
+ * Returns a function that tells whether a day is at the weekend. "0000011" means Saturday and Sunday. The numbers from
+ * 1 to 7 mean two days in a row, and those from 11 to 17 a single day.
+ */
 function weekend(given: Scalar): (day: number) => boolean {
   const weekday = (day: number) => (Math.floor(day) + 5) % 7;
   if (typeof given === "string") {
@@ -29,7 +32,7 @@ function weekend(given: Scalar): (day: number) => boolean {
   }
   const kind = toNumber(given ?? 1);
   if (!(kind >= 1 && kind <= 7) && !(kind >= 11 && kind <= 17)) throw FAULT.number;
-  // Of 1 to 7 each begins a day later than the one before; 1 is Saturday and Sunday.
+  // 1 is Saturday and Sunday, 2 is Sunday and Monday, and so on. 11 is only Sunday.
   if (kind > 10) return (day) => weekday(day) === (kind - 11 + 6) % 7;
   return (day) => weekday(day) === (kind + 4) % 7 || weekday(day) === (kind + 5) % 7;
 }
@@ -54,7 +57,7 @@ function addWorkdays(start: number, count: number, isFree: IsFree): number {
   return day;
 }
 
-/** Years of 360 days, in which each month has 30. */
+/** Counts the days between two dates as banks do, with 30 days in each month. */
 function days360(one: Day, other: Day, isEuropean: boolean, isLastOfFebruary: boolean): number {
   let [start, end] = [one.day, other.day];
   if (isEuropean) [start, end] = [Math.min(start, 30), Math.min(end, 30)];
@@ -92,7 +95,7 @@ export function dateRules(from1904: boolean, now = () => new Date()): Rules {
     return result < 0 ? Number.NaN : result;
   }
 
-  /** 0 is Monday. */
+  /** Returns the day of the week. 0 is Monday. */
   const weekday = (number: number) => (Math.floor(number) + offset + 5) % 7;
 
   function isoWeek(number: number): number {
@@ -127,7 +130,7 @@ export function dateRules(from1904: boolean, now = () => new Date()): Rules {
 
   const isLastOfFebruary = ({ year, month, day }: Day) => month === 2 && day === (isLeap(year) ? 29 : 28);
 
-  /** The share of a year, by the ways in which banks count days. */
+  /** Returns the time between two dates in years. `basis` chooses one of the ways in which banks count days. */
   function yearShare(start: number, end: number, basis = 0): Scalar {
     const [first, last] = [Math.min(start, end), Math.max(start, end)].map(Math.floor) as [number, number];
     const [one, other] = [dayOf(first), dayOf(last)];
@@ -144,14 +147,17 @@ export function dateRules(from1904: boolean, now = () => new Date()): Rules {
     return (last - first) / (hasLeapDay ? 366 : 365);
   }
 
-  /** The person's own time, as a number. */
+  /** Returns the person's local time as a number. */
   const present = () => {
     const date = now();
     return (date.getTime() - date.getTimezoneOffset() * 60_000) / DAY_MS + EPOCH - offset;
   };
   const seconds = (time: number) => round((time - Math.floor(time)) * 86_400) % 86_400;
 
-  /** `kind` is the argument that says which days are free every week, and the next one lists more of them. */
+  /**
+   * `kind` is the index of the argument that says which days are the weekend. Without it, these are Saturday and
+   * Sunday. The next argument lists holidays.
+   */
   const ofWorkdays =
     (rule: (start: number, other: number, isFree: IsFree) => number, kind?: number) => (call: Call) => {
       const isWeekend = weekend(kind !== undefined && call.has(kind) ? call.single(kind) : 1);

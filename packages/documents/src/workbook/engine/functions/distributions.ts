@@ -1,11 +1,14 @@
-// How likely a number is.
+// Functions for probabilities, such as those of the normal distribution.
 import { ofNumbers, ofValues, type Rules } from "../call.ts";
 import { FAULT, type Scalar, toBoolean, toNumber } from "../values.ts";
 import { choose } from "./maths.ts";
 
 const density = (z: number) => Math.exp(-(z ** 2) / 2) / Math.sqrt(2 * Math.PI);
 
-/** The share below `z`. A series near the middle, and a fraction far from it, both exact to 15 digits. */
+/**
+ * Returns the probability of a value below `z` in the standard normal distribution. Uses a series near the middle and a
+ * continued fraction far from it, which are both exact to 15 digits.
+ */
 function share(z: number): number {
   if (Math.abs(z) > 38) return z > 0 ? 1 : 0;
   if (Math.abs(z) < 5) {
@@ -33,18 +36,18 @@ function inverse(wanted: number): number {
   return (low + high) / 2;
 }
 
-/** Excel has renamed its distributions, and knows both names. */
+/** Defines a function under its old and its new name, because Excel has renamed the distributions but accepts both. */
 const withName = (old: string, name: string, rule: (...values: Scalar[]) => Scalar) =>
   ofValues({ [old]: rule, [name]: rule });
 
-/** `isTotal` asks for the share below. */
+/** Returns the density at `x` or, with `isTotal`, the probability of a value up to `x`. */
 function normal(x: number, mean: number, deviation: number, isTotal: boolean): number {
   if (deviation <= 0) throw FAULT.number;
   const z = (x - mean) / deviation;
   return isTotal ? share(z) : density(z) / deviation;
 }
 
-/** How likely `count` of `trials` are, or with `isTotal` so many at the most. */
+/** Returns the probability of `count` successes in so many trials or, with `isTotal`, of at most `count`. */
 function binomial(count: number, trials: number, chance: number, isTotal: boolean): number {
   if (count < 0 || count > trials || chance < 0 || chance > 1) throw FAULT.number;
   const from = isTotal ? 0 : Math.trunc(count);

@@ -1,9 +1,9 @@
-// Loans, savings and what things are worth later. Money that is paid counts below 0.
+// Functions for loans, savings and investments. Amounts that the person pays are negative.
 import { type Call, ofNumbers, type Rules } from "../call.ts";
 import { sum } from "../lists.ts";
 import { FAULT, type Scalar, toNumber } from "../values.ts";
 
-/** A `due` other than 0 says that each payment comes at the beginning of its period. */
+/** Returns 1 if payments are made at the beginning of each period, which any `due` other than 0 means. */
 const begun = (due: number) => Number(due !== 0);
 
 function futureValue(rate: number, periods: number, payment: number, present = 0, due = 0): number {
@@ -30,7 +30,7 @@ function periods(rate: number, amount: number, present: number, future = 0, due 
   return Math.log((each - future) / (present + each)) / Math.log(1 + rate);
 }
 
-/** The interest within the payment of one period. */
+/** Returns the part of a period's payment that is interest. */
 function interest(rate: number, period: number, count: number, present: number, future = 0, due = 0): number {
   if (period < 1 || period > count) return Number.NaN;
   if (due && period === 1) return 0;
@@ -43,14 +43,17 @@ function repayment(rate: number, period: number, count: number, present: number,
   return payment(rate, count, present, future, due) - interest(rate, period, count, present, future, due);
 }
 
-/** Over the periods from `first` to `last`. */
+/** Adds up the interest or the repayments of the periods from `first` to `last`. */
 const cumulated =
   (rule: typeof interest) => (rate: number, count: number, present: number, first: number, last: number, due: number) =>
     first < 1 || last < first
       ? Number.NaN
       : sum(Array.from({ length: last - first + 1 }, (_, at) => rule(rate, first + at, count, present, 0, due)));
 
-/** Where the rule gives 0: first by its slope, and where that leads astray by halving. */
+/**
+ * Finds the rate for which the rule returns 0. Newton's method is tried first. If it fails, looks for a change of sign,
+ * and halves the interval around it.
+ */
 function solve(rule: (rate: number) => number, guess: number): Scalar {
   let rate = guess;
   for (let step = 0; step < 50; step++) {
@@ -76,21 +79,24 @@ function solve(rule: (rate: number) => number, guess: number): Scalar {
   return FAULT.number;
 }
 
-/** What payments are worth at the time of the first one; `times` are in periods from then. */
+/**
+ * Returns the value of payments at the time of the first one. `times` are in periods since then. Without them, there is
+ * one payment in each period.
+ */
 const worth = (rate: number, payments: readonly number[], times?: readonly number[]) =>
   sum(payments.map((amount, at) => amount / (1 + rate) ** (times?.[at] ?? at)));
 
 const hasBothSigns = (payments: readonly number[]) =>
   payments.some((amount) => amount > 0) && payments.some((amount) => amount < 0);
 
-/** Payments and their days, as years from the first. */
+/** Returns payments with their dates, which are given in years since the first one. */
 function dated(call: Call, payments: number, days: number) {
   const [amounts, dates] = [call.numbers(payments, payments + 1), call.numbers(days, days + 1)];
   if (amounts.length !== dates.length) throw FAULT.number;
   return { amounts, years: dates.map((day) => (Math.floor(day) - Math.floor(dates[0]!)) / 365) };
 }
 
-/** The loss of value in a period, where each takes the same share of the rest. */
+/** Returns how much value is lost in a period, if each period takes the same share of what is left. */
 function declining(cost: number, salvage: number, life: number, period: number, factor = 2): number {
   const share = Math.min(factor / life, 1);
   const rest = (after: number) => Math.max(cost * (1 - share) ** after, Math.min(salvage, cost));

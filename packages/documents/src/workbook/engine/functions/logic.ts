@@ -1,10 +1,10 @@
-// Choosing between values, and asking what they are.
+// Functions that choose between values, or tell what kind of value something is.
 import { CellError } from "../../values.ts";
 import { type Call, caught, ofNumbers, ofValues, type Result, type Rules } from "../call.ts";
 import { Reference, Union } from "../references.ts";
 import { compare, FAULT, Grid, type Scalar, spread, toBoolean, toNumber } from "../values.ts";
 
-/** Questions that errors answer too. */
+/** For questions about a value that are also answered if it is an error. */
 function asks(question: (value: Scalar) => Scalar) {
   return (call: Call) => spread([call.value(0)], question);
 }
@@ -16,7 +16,7 @@ function replaceErrors(call: Call, isMeant: (error: CellError) => boolean): Resu
   return isBad(value) ? (call.result(1) ?? 0) : call.result(0);
 }
 
-/** Texts in ranges don't count. */
+/** For AND, OR and XOR, which ignore texts in ranges. */
 function decide(decision: (values: boolean[]) => boolean) {
   return (call: Call): Scalar => {
     const values = call.figures().map(toBoolean);
@@ -24,7 +24,7 @@ function decide(decision: (values: boolean[]) => boolean) {
   };
 }
 
-/** What stands in the branch of an IF; nothing there is 0. */
+/** Returns the value of an IF's branch. An empty branch is 0, and a missing one is `otherwise`. */
 const branch = (call: Call, index: number, otherwise: boolean): Result =>
   index < call.size ? (call.result(index) ?? 0) : otherwise;
 

@@ -1,4 +1,4 @@
-// Finding a value in a table, and ranges by their place or name.
+// Functions that find a value in a table, or a range by its place or name.
 import { columnName } from "../../addresses.ts";
 import { shownFormula } from "../../formulas.ts";
 import { CellError } from "../../values.ts";
@@ -20,7 +20,7 @@ import {
 
 const keyOf = (value: Scalar) => (typeof value === "string" ? value.toLowerCase() : value);
 
-/** The place of an equal value, or -1. */
+/** Returns the index of the first equal value, or -1. */
 function findEqual(wanted: Scalar, grid: Grid, evaluator: Evaluator): number {
   if (typeof wanted === "string" && hasWildcards(wanted)) {
     const pattern = wildcards(wanted);
@@ -35,8 +35,8 @@ function findEqual(wanted: Scalar, grid: Grid, evaluator: Evaluator): number {
 }
 
 /**
- * The place of the last value that isn't above the wanted one, in cells that are sorted. Where they aren't, halving them leads
- * to the same wrong cell as in Excel. Cells of another kind are passed over.
+ * Returns the index of the last value that isn't greater than the wanted one, in sorted cells. If they aren't sorted,
+ * the binary search finds the same wrong cell as in Excel. Values of another type are skipped.
  */
 function findSorted(wanted: Scalar, { cells }: Grid): number {
   const value = wanted ?? 0;
@@ -59,14 +59,17 @@ function findSorted(wanted: Scalar, { cells }: Grid): number {
   return found;
 }
 
-/** The last value that isn't below the wanted one, in cells that go down. */
+/** Returns the index of the last value that isn't less than the wanted one, in cells in descending order. */
 function findDescending(wanted: Scalar, { cells }: Grid): number {
   const value = wanted ?? 0;
   const end = cells.findIndex((cell) => rankOf(cell) === rankOf(value) && compare(cell, value) < 0);
   return (end < 0 ? cells.length : end) - 1;
 }
 
-/** As XLOOKUP searches: `mode` -1 also takes the next smaller value, 1 the next larger one, and 2 knows wildcards. */
+/**
+ * Searches like XLOOKUP. With `mode` -1, the next smaller value is also accepted, and with 1 the next larger one. With
+ * 2, the wanted text may contain wildcards.
+ */
 function search(wanted: Scalar, { cells }: Grid, mode: number, isFromEnd: boolean): number {
   const pattern = mode === 2 && typeof wanted === "string" ? wildcards(wanted) : undefined;
   let nearest = -1;
@@ -118,14 +121,14 @@ function xlookup(call: Call): Result {
   return line.cells.length === 1 ? line.cells[0]! : line;
 }
 
-/** A row or column of a range is a range too, and of an array a smaller array. */
+/** Returns a part of a range or an array. That of a range is also a range, so that formulas can use it as one. */
 function index(call: Call): Result {
   const given = call.result(0);
   const source = given instanceof Union ? given.references[call.number(3, 1) - 1] : given;
   if (source === undefined) return FAULT.reference;
   const table = source instanceof Reference ? source : call.array(0);
   const pick = (first: number, second: number | undefined): Result => {
-    // With one number, a single row is counted along its columns.
+    // If there is a single row and only one number is given, it is that of the column.
     const isAlong = second === undefined && table.rows === 1;
     const [row, column] = isAlong ? [1, first] : [first, second ?? (table.columns === 1 ? 1 : 0)];
     if (row < 0 || column < 0) return FAULT.value;
@@ -160,14 +163,14 @@ function offset(call: Call): Result {
   const { sheet, top, left, rows, columns } = call.reference(0);
   const [down, right] = [Math.trunc(call.number(1)), Math.trunc(call.number(2))];
   const [height, width] = [Math.trunc(call.number(3, rows)), Math.trunc(call.number(4, columns))];
-  /** Sizes below 0 reach up and to the left. */
+  /** Ranges with a negative size extend upwards or to the left. */
   const end = (start: number, size: number) => start + size - Math.sign(size);
   const [row, column] = [top + down, left + right];
   const moved = new Reference(sheet, { top: row, left: column, bottom: end(row, height), right: end(column, width) });
   return height === 0 || width === 0 || moved.top < 1 || moved.left < 1 ? FAULT.reference : moved;
 }
 
-/** The numbers of a range's rows or columns. */
+/** Returns the row or column numbers of a range. */
 function numbered(call: Call, isRow: boolean): Result {
   if (call.size === 0) return isRow ? call.context.row : call.context.column;
   const { top, left, bottom, right } = call.evaluator.book.trim(call.reference(0));
@@ -202,7 +205,9 @@ export const LOOKUP: Rules = {
     return call.spread((wanted) => orMissing(search(wanted, cells, mode, isFromEnd)), 0);
   },
   XLOOKUP: xlookup,
-  /** In a table, it searches the longer side, and takes the value from the other end. */
+  /**
+   * In a table, searches the first column, and returns the value from the last one. In a wide table, these are rows.
+   */
   LOOKUP(call) {
     const table = call.array(1);
     const isWide = table.columns > table.rows;
@@ -221,7 +226,7 @@ export const LOOKUP: Rules = {
   OFFSET: offset,
   INDIRECT(call) {
     const address = call.text(0);
-    // The other way of writing addresses, "R1C1".
+    // Addresses like "R1C1" aren't supported.
     if (call.has(1) && !toBoolean(call.single(1))) throw new Unsupported(address);
     const result = address ? call.evaluator.evaluateText(address, call.context) : FAULT.reference;
     return result instanceof Reference || result instanceof Union ? result : FAULT.reference;

@@ -1,11 +1,11 @@
-// Numbers by themselves: rounding, powers, angles, and other bases.
+// Functions for single numbers: rounding, powers, angles, and numbers in other bases.
 import { ofNumbers, ofValues, type Rules } from "../call.ts";
 import { power } from "../operators.ts";
 import { FAULT, type Scalar, tidy, toNumber, toText } from "../values.ts";
 
 const whole = Math.trunc;
 
-/** `how` rounds a number above 0. */
+/** `how` rounds the absolute value of the number. */
 export function round(number: number, digits = 0, how = (value: number) => Math.floor(value + 0.5)): number {
   const scale = 10 ** Math.abs(whole(digits));
   const size = tidy(Math.abs(number));
@@ -13,7 +13,7 @@ export function round(number: number, digits = 0, how = (value: number) => Math.
   return Math.sign(number) * rounded;
 }
 
-/** To a multiple of `step`, in the direction of `how`. */
+/** Rounds to a multiple of `step`. `how` determines the direction. */
 function toStep(number: number, step: number, how: (value: number) => number): number {
   return step === 0 ? 0 : tidy(how(tidy(number / step)) * step);
 }
@@ -39,12 +39,12 @@ function commonDivisor(one: number, other: number): number {
   return other === 0 ? one : commonDivisor(other, one % other);
 }
 
-/** Of all numbers, none of which may be below 0. */
+/** Combines all numbers into one, such as their greatest common divisor. None of them may be negative. */
 function fold(numbers: number[], join: (one: number, other: number) => number): number {
   return numbers.some((number) => number < 0) ? Number.NaN : numbers.map(whole).reduce(join);
 }
 
-/** Numbers of ten digits in another base, where the upper half stands for what is below 0. */
+/** Reads a number in another base, with up to ten digits. The upper half of these numbers stands for negative ones. */
 function readBase(value: Scalar, base: number): number {
   const text = toText(value);
   const digits = "0123456789ABCDEF".slice(0, base);
@@ -77,7 +77,7 @@ const BASE_RULES = Object.fromEntries(
   ),
 );
 
-/** Up to the next odd or even number, away from 0. */
+/** Rounds away from 0, to the next odd or even number. */
 const nextWhole = (number: number, remainder: number) => {
   const size = Math.ceil(Math.abs(number));
   return (number < 0 ? -1 : 1) * (size % 2 === remainder ? size : size + 1);

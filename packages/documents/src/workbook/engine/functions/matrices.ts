@@ -1,4 +1,4 @@
-// Grids as a whole: their products, what undoes them, and turning them round.
+// Functions for whole grids of numbers, which multiply, invert or transpose them.
 import { CellError } from "../../values.ts";
 import type { Rules } from "../call.ts";
 import { FAULT, Grid, type Scalar } from "../values.ts";
@@ -8,14 +8,17 @@ function make(rows: number, columns: number, value: (row: number, column: number
   return new Grid(rows, columns, cells);
 }
 
-/** Products of grids take no texts and no empty cells. */
+/** Returns the number in a cell. Matrices can't be multiplied if they contain texts or empty cells. */
 function figure(value: Scalar | undefined): number {
   if (value instanceof CellError) throw value;
   if (typeof value !== "number") throw FAULT.value;
   return value;
 }
 
-/** Turns a square grid into a triangle, with what that does to `beside`. Gives the determinant. */
+/**
+ * Solves a square matrix by elimination, and returns its determinant. `beside` is changed by the same steps, which turn
+ * a unit matrix into the inverse.
+ */
 function solve(grid: Grid, beside?: number[][]): number {
   const size = grid.rows;
   if (size !== grid.columns) throw FAULT.value;

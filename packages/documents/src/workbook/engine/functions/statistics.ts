@@ -1,11 +1,11 @@
-// Many numbers together: averages, ranks, how far they are spread, and how two columns go along with each other.
+// Functions for many numbers: averages, ranks, how much they vary, and how two columns are related.
 import { type Call, careful, caught, ofLists, type Result, type Rules } from "../call.ts";
 import * as lists from "../lists.ts";
 import { mean, sum } from "../lists.ts";
 import { Reference, Union } from "../references.ts";
 import { FAULT, Grid, type Scalar, spread, tidy, toNumber, Unsupported } from "../values.ts";
 
-/** Functions of a list and a figure, such as LARGE(A:A,2). */
+/** For functions of a list and a number, such as LARGE(A:A,2). */
 function ofListAnd(rule: (numbers: number[], figure: number) => number) {
   return (call: Call) => {
     const numbers = call.numbers(0, 1);
@@ -13,7 +13,7 @@ function ofListAnd(rule: (numbers: number[], figure: number) => number) {
   };
 }
 
-/** Where texts count as 0, and TRUE as 1. */
+/** For functions that count texts as 0, and TRUE as 1. */
 function withTexts(rule: (numbers: number[]) => number) {
   return (call: Call) =>
     rule(call.scalars().flatMap((value) => (value === null ? [] : typeof value === "string" ? 0 : toNumber(value))));
@@ -31,7 +31,10 @@ function rank(call: Call, isShared: boolean) {
   }, 0);
 }
 
-/** Where a number stands among others, between 0 and 1. `outside` is 1 where neither end is reached. */
+/**
+ * Returns the rank of a number among others, as a share from 0 to 1. If `outside` is 1, the smallest number gets more
+ * than 0, and the largest less than 1.
+ */
 function percentRank(call: Call, outside: number) {
   const sorted = lists.ascending(call.numbers(0, 1));
   const scale = 10 ** call.number(2, 3);
@@ -47,7 +50,10 @@ function percentRank(call: Call, outside: number) {
 
 const lineOf = (call: Call, y: number, x: number) => lineThrough(call.array(y).cells, call.array(x).cells);
 
-/** The line through the pairs of numbers in two lists, with the sums of products that it comes from. */
+/**
+ * Finds the line that fits best to the pairs of numbers in two lists. Also returns the sums from which it is
+ * calculated.
+ */
 function lineThrough(ups: readonly Scalar[], rights: readonly Scalar[]) {
   if (ups.length !== rights.length) throw FAULT.missing;
   const isPair = (_: Scalar, index: number) => typeof ups[index] === "number" && typeof rights[index] === "number";
@@ -66,7 +72,10 @@ function ofLine(rule: (line: ReturnType<typeof lineOf>) => number) {
   };
 }
 
-/** TREND and its like: the line through given points, or through 1, 2, 3 …, at other ones. */
+/**
+ * For TREND and GROWTH. Finds the line or curve that fits best to the given points, and returns its values at other
+ * ones. If only one list is given, its numbers belong to 1, 2, 3 and so on.
+ */
 function trend(call: Call, isCurve: boolean): Result {
   const ys = call.array(0);
   const count = (grid: Grid) =>
@@ -140,7 +149,7 @@ export const STATISTICS: Rules = {
   STDEVPA: withTexts((numbers) => lists.deviation(numbers, 0)),
   VARA: withTexts(lists.variance),
   VARPA: withTexts((numbers) => lists.variance(numbers, 0)),
-  /** Texts count only where they are written into the formula. */
+  /** Texts with numbers only count if they are written in the formula itself, not in a cell. */
   COUNT(call) {
     let count = 0;
     for (let index = 0; index < call.size; index++) {
@@ -189,7 +198,7 @@ export const STATISTICS: Rules = {
   "FORECAST.LINEAR": forecast,
   TREND: (call) => trend(call, false),
   GROWTH: (call) => trend(call, true),
-  /** How many numbers lie below each bound, and above the last. */
+  /** Counts the numbers from one bound to the next, and those above the last one. */
   FREQUENCY(call) {
     const [numbers, bounds] = [call.numbers(0, 1), call.numbers(1, 2)];
     const counts: number[] = new Array(bounds.length + 1).fill(0);

@@ -1,4 +1,4 @@
-// Texts: their parts, their letters, and numbers written as texts.
+// Functions for texts: their parts and letters, and numbers that are written as texts.
 import { type Call, ofNumbers, ofValues, type Rules } from "../call.ts";
 import { wildcards } from "../criteria.ts";
 import { FAULT, type Scalar, toBoolean, toNumber, toText } from "../values.ts";
@@ -10,10 +10,10 @@ const count = (value: Scalar) => {
   return number;
 };
 
-/** In a Chinese Excel, Chinese letters take two bytes. */
+/** In the Chinese version of Excel, a Chinese character counts as two bytes. */
 const bytes = (letter: string) => (letter > "\xff" ? 2 : 1);
 
-/** The letters that lie wholly between two bytes. */
+/** Returns the characters that are completely within a range of bytes. */
 function cutBytes(letters: readonly string[], from: number, length: number): string[] {
   let at = 0;
   return letters.filter((letter) => {
@@ -30,7 +30,7 @@ function find(text: string, start: Scalar, at: (rest: string) => number): Scalar
   return found < 0 ? FAULT.value : found + from + 1;
 }
 
-/** With the separators of thousands. */
+/** Writes a number with fixed decimals and, if `isGrouped`, with commas between the thousands. */
 function written(number: number, decimals: number, isGrouped: boolean): string {
   const text = Math.abs(round(number, decimals)).toFixed(Math.max(0, decimals));
   const [whole = "", rest] = text.split(".");
@@ -97,7 +97,7 @@ export const TEXTS: Rules = {
       written(toNumber(number), Math.trunc(toNumber(decimals)), true).replace(/^-?/, (sign) => `${sign}¥`),
     RMB: (number, decimals = 2) =>
       written(toNumber(number), Math.trunc(toNumber(decimals)), true).replace(/^-?/, (sign) => `${sign}¥`),
-    /** Chinese and other wide letters in their narrow shape. */
+    /** Replaces wide letters, digits and signs, as they are typed in Chinese texts, with ordinary ones. */
     ASC: (text) =>
       toText(text)
         .replace(/[\uff01-\uff5e]/g, (wide) => wide.normalize("NFKC"))

@@ -1,11 +1,11 @@
-// SUBTOTAL and AGGREGATE, which leave out hidden rows, and other totals among the rows.
+// SUBTOTAL and AGGREGATE, which leave out hidden rows, and other totals in the same range.
 import { CellError } from "../../values.ts";
 import type { Call, Rules } from "../call.ts";
 import * as lists from "../lists.ts";
 import { Reference } from "../references.ts";
 import { FAULT, type Scalar } from "../values.ts";
 
-/** What they do, by its number. */
+/** The calculations, by the number with which a formula chooses one. */
 const TOTALS: Record<number, (numbers: number[], figure: number) => number> = {
   1: lists.mean,
   4: lists.largest,
@@ -27,7 +27,7 @@ const TOTALS: Record<number, (numbers: number[], figure: number) => number> = {
 };
 
 interface Omissions {
-  /** Rows that are hidden by hand. Those that a filter hides never count. */
+  /** True if rows that were hidden by hand are left out. Those that a filter hides always are. */
   hidden: boolean;
   errors: boolean;
   totals: boolean;
@@ -68,7 +68,7 @@ export const TOTAL_RULES: Rules = {
   AGGREGATE(call) {
     const [kind, omitted] = [Math.trunc(call.number(0)), Math.trunc(call.number(1))];
     const omits = { hidden: omitted % 2 === 1, errors: omitted % 4 > 1, totals: omitted < 4 };
-    // From the 14th on, they take one list, which may be an array, and a figure.
+    // The calculations from 14 on take a single list, which may be an array, and a number.
     const hasFigure = kind >= 14;
     const count = hasFigure ? 1 : call.size - 2;
     const values = Array.from({ length: count }, (_, at) => {
