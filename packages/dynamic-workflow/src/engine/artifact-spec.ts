@@ -1,4 +1,4 @@
-// Checks the spec of a chart, a table, a row of metrics or a board. The first problem is the one that is told.
+// Checks the spec of a chart, a table, a row of metrics or a board. Only the first problem is reported.
 import { ARTIFACT_CAPS } from "../facade/caps.ts";
 import type { ArtifactPresetOp } from "../facade/registry.ts";
 import { canonicalJson } from "./input-hash.ts";
@@ -8,7 +8,7 @@ type Problem = string | undefined;
 
 const SHOWN_LENGTH = 40;
 
-/** Nothing when the spec is sound. */
+/** Returns the problem, or undefined if the spec is valid. */
 export function validateArtifactSpec(op: ArtifactPresetOp, spec: unknown): Problem {
   if (!isObject(spec)) return `${op} spec must be an object literal, got ${describe(spec)}`;
   return (

@@ -1,5 +1,6 @@
-// The cards that are kept beside a run. A preset is a declaration, whose refusal fails the run; a file or a text is
-// published through the host's store, in versions, and its refusal is the script's to catch.
+// Artifacts are the cards that are stored with a run. A chart, a table or the like is only declared, and the run fails
+// if that is refused. Files and texts are published in versions through the host's store. If that is refused, the
+// script can catch the error.
 import { ARTIFACT_CAPS } from "../facade/caps.ts";
 import { type ArtifactContentOp, type ArtifactPresetOp, isArtifactPresetOp } from "../facade/registry.ts";
 import { validateArtifactSpec } from "./artifact-spec.ts";
@@ -19,7 +20,7 @@ export interface ArtifactRef {
 
 interface ArtifactCall {
   instance: InstanceRef;
-  /** The instance as messages name it. */
+  /** The instance as it is written in messages. */
   ref: string;
   id: string;
   hash: string;
@@ -92,13 +93,13 @@ export async function publishArtifact(
     const request = present({ runId: state.runId, ...instance, op, id, version, [sourceName]: source, opts });
     const stored = await state.driver.executeArtifactPublish(request);
     if (state.isRunSettled()) throw state.runError();
-    // Another id may have become primary while the store worked.
+    // Another artifact may have become the primary one in the meantime.
     if (primary) assertMayBePrimary(state, id, "publish", ref);
     state.artifacts.set(id, { kind: op, versions: version, primary });
     recordPublished(state, call, primary ? { ...stored, primary } : stored);
     return { id, version };
   } catch (cause) {
-    // Its node stays "running", and a resumed run publishes it again.
+    // The record stays "running", so that a resumed run publishes the artifact again.
     if (state.isRunSettled()) throw state.runError();
     const error = WorkflowError.from(cause, `Artifact publish failed: ${op} "${id}".`);
     writeNode(state, call, { status: "failed", error: error.toJSON() });
@@ -107,7 +108,7 @@ export async function publishArtifact(
   }
 }
 
-/** On resume, for each completed artifact of the journal. */
+/** Restores what is known about an artifact. Called on resume, for each completed artifact in the journal. */
 export function rememberArtifactRow(state: EngineState, id: string | undefined, result: unknown): void {
   const { kind, spec, primary } = (result ?? {}) as Partial<ArtifactRecord>;
   if (!id || !kind) return;
@@ -136,7 +137,7 @@ function badArgument(op: string, rule: string, ref: string): WorkflowError {
   return new WorkflowError("DriverError", `artifact.${op}: ${rule} (at ${ref}).`);
 }
 
-/** Gives the version that the publication will have. */
+/** Checks whether the artifact may be published, and returns the number of its new version. */
 function admitPublication(state: EngineState, id: string, op: ArtifactContentOp, primary: boolean | undefined): number {
   const known = state.artifacts.get(id);
   if (known && known.kind !== op) {

@@ -33,7 +33,7 @@ test("the journal copies its records, keeps their order when one is replaced, an
   expect(events.map(({ event }) => "item" in event)).toEqual([true, false]);
 });
 
-test("actors work on one ask at a time, under a cap that can change, and events carry their phase", async () => {
+test("each actor works on one ask at a time, the limit for all can change, and events contain their phase", async () => {
   const sitePhases = new Map([["next", "固定"]]);
   const { engine, calls, events, ask, answer } = openEngine({ caps: { maxConcurrency: 1 }, sitePhases });
   engine.enterPhase(" 读 ");
@@ -67,7 +67,7 @@ test("a step may correct its result three times and is reminded once; a step tha
   expect(calls.join()).toBe("reject ask@1,reject ask@1,reject ask@1,cancel ask@1,nudge ask@2,cancel ask@2");
 });
 
-test("a session that can't be made fails each ask of its actor, and is tried once", async () => {
+test("if the session of an actor can't be created, all its asks fail without another attempt", async () => {
   const createActorSession = vi.fn(() => Promise.reject(new Error(" 专员不可用 ")));
   const { engine } = openEngine({}, { createActorSession });
   const actor = engine.createActor("actor");
@@ -79,7 +79,7 @@ test("a session that can't be made fails each ask of its actor, and is tried onc
   expect([createActorSession.mock.calls.length, engine.status()]).toEqual([1, "running"]);
 });
 
-test("a run ends only once, and later calls get an error that says how", async () => {
+test("a run only ends once, and later calls get an error that says how it has ended", async () => {
   const stopped = openEngine({ inheritedTokens: 2.9, launch: { inputId: "i" } });
   const actor = stopped.engine.createActor("actor");
   const inFlight = stopped.ask(actor);
@@ -103,7 +103,7 @@ test("a run ends only once, and later calls get an error that says how", async (
   expect(await failed.ask("actor@1")).toBe("DuplicateActorName");
 });
 
-/** Two stages, in which each reader's answer goes on to its own checker as soon as it is there. */
+/** A script with two stages: each reader's answer is given to a checker of its own as soon as it arrives. */
 function fanOut(journal: InMemoryJournalStore) {
   const run = openEngine({ scriptHash: "h" }, { journal });
   const branches = ["A", "B"].map(async (name) => {
@@ -113,7 +113,7 @@ function fanOut(journal: InMemoryJournalStore) {
   return { ...run, result: Promise.all(branches).catch((error) => error.code) };
 }
 
-test("over several pauses answers come back in the order in which they were given, and nothing is asked twice", async () => {
+test("after several pauses, answers come in the original order, and nothing is asked twice", async () => {
   const journal = new InMemoryJournalStore();
   const first = fanOut(journal);
   await settle();
@@ -132,7 +132,7 @@ test("over several pauses answers come back in the order in which they were give
   expect(third.calls).toEqual(["start next@2", "accept next@2"]);
 });
 
-test("an answer whose event a crash has cut off comes back last", () => {
+test("if the program crashed before it stored the event of an answer, that answer comes last", () => {
   const journal = new InMemoryJournalStore();
   journal.createRun({ runId: "run", caps: { maxConcurrency: 1 }, spentTokens: 0, status: "running" });
   const node = { runId: "run", kind: "ask", inputHash: "", status: "completed" } as const;
@@ -141,7 +141,7 @@ test("an answer whose event a crash has cut off comes back last", () => {
   expect(recoverSettleOrder(journal, "run").recorded()).toEqual(["ask@2", "ask@1"]);
 });
 
-test("on resume recorded asks keep their numbers, failures come again, and another script or input is refused", async () => {
+test("a resumed run keeps the numbers and errors of its asks, and refuses another script or input", async () => {
   const first = openEngine({ scriptHash: "h" });
   const { journal } = first;
   const actor = first.engine.createActor("actor");
@@ -178,11 +178,11 @@ const EARLIER: ImportedActorCandidate = {
 };
 
 test.each([
-  ["the ask in flight is carried over", "careful", "one two three", false, 2, 5],
-  ["a difference ends the import", "careful", "one other two", false, 1, 2],
-  ["a closed cache gives only pure answers", "careful", "one two three", true, 1, 2],
-  ["another persona imports nothing", "hasty", "one", false, 0, undefined],
-])("an amended run, also when resumed: %s", async (_name, system, asks, isClosed, cached, messageCount) => {
+  ["the unfinished ask is continued", "careful", "one two three", false, 2, 5],
+  ["earlier answers are used up to the first difference", "careful", "one other two", false, 1, 2],
+  ["after a command, only answers that don't depend on the workspace are used", "careful", "one two three", true, 1, 2],
+  ["an actor with other instructions gets no earlier answers", "hasty", "one", false, 0, undefined],
+])("a run of a revised script, also if resumed: %s", async (_name, system, asks, isClosed, cached, messageCount) => {
   const importedCache = { actors: new Map([["A", EARLIER]]), world: new Map() };
   const journal = new InMemoryJournalStore();
   for (let start = 0; start < 2; start++) {

@@ -1,5 +1,5 @@
-// One start of a workflow run. A resumed run gets a new engine over the same journal: its script runs again from the top,
-// and what has settled is answered from the records.
+// One start of a workflow run. If a run is resumed, a new engine gets the same journal. The script then runs again from
+// the beginning, and steps that were already finished get their results from the journal.
 import { LOG_CAPS } from "../facade/caps.ts";
 import type { ArtifactContentOp, ArtifactPresetOp, WorldReadOp } from "../facade/registry.ts";
 import type { AskSpec } from "../schema/types.ts";
@@ -39,7 +39,7 @@ export interface WorkflowEngineConfig extends RunOrigin {
   sitePhases?: ReadonlyMap<string, string>;
   now?: () => number;
   importedCache?: ImportedCache;
-  /** Spent by the run that this one amends. */
+  /** The tokens that were used by the earlier run that this one revises. */
   inheritedTokens?: number;
   launch?: RunLaunch;
 }
@@ -55,7 +55,7 @@ export class WorkflowEngine implements EngineSink {
   #caps: RunCaps;
   #spentTokens: number;
 
-  /** Throws "ScriptHashMismatch", with nothing written, when a run is resumed with another script. */
+  /** Throws "ScriptHashMismatch" if a run is resumed with another script. Nothing is written in this case. */
   constructor(config: WorkflowEngineConfig) {
     const { runId, driver, launch, toolCallId, parentSessionId } = config;
     this.#askSpecs = config.askSpecs;
@@ -103,7 +103,9 @@ export class WorkflowEngine implements EngineSink {
     return id;
   }
 
-  /** The promise is the scheduler's own, so that answers arrive in the order in which they were given. */
+  /**
+   * Returns the scheduler's own promise, because answers must arrive in the order in which the scheduler gives them.
+   */
   ask(siteId: string, actorId: string, instructions: string): Promise<unknown> {
     const state = this.#state;
     try {
@@ -197,7 +199,7 @@ export class WorkflowEngine implements EngineSink {
     this.#state.failRun(error);
   }
 
-  /** Whether the cap has changed. A lower one cancels nothing. */
+  /** Returns whether the limit has changed. If it is lower than before, running asks still continue. */
   setMaxConcurrency(wanted: number): boolean {
     const { journal, runId } = this.#state;
     const previous = this.#caps;
@@ -225,7 +227,7 @@ export class WorkflowEngine implements EngineSink {
     this.#tell({ ...progress, type: "node-progress", instance });
   }
 
-  /** Tokens count also after the run has settled. */
+  /** Tokens are also counted after the run has ended. */
   askStats(instance: InstanceRef, stats: AskStats): void {
     this.#scheduler.noteStats(instance, stats);
     this.#spentTokens += stats.tokens;
@@ -316,7 +318,7 @@ function newRunRecord(config: WorkflowEngineConfig): RunRecord {
   return { runId, caps, spentTokens, status: "running", ...origin };
 }
 
-/** A persona's own name wins over the name argument. */
+/** If the persona contains a name, that is used instead of the `name` argument. */
 function normalizePersona(name: string | undefined, given: unknown): ActorPersona {
   const fields = (typeof given === "string" ? { system: given } : Object(given)) as Record<string, unknown>;
   const text = (value: unknown) => (typeof value === "string" ? value : undefined);

@@ -1,4 +1,4 @@
-// The one error type of a run, and its form in journals and events.
+// The type of all errors of a run, and how they are stored in journals and events.
 import type { Violation } from "../schema/types.ts";
 
 export type WorkflowErrorCode =
@@ -25,7 +25,7 @@ export type WorkflowErrorCode =
   | "ArtifactUndeclared";
 
 export interface ProviderStopDetails {
-  /** An instance key. */
+  /** The key of an instance, such as "ask#1@2". */
   subagent?: string;
   phase?: string;
   [detail: string]: unknown;
@@ -65,7 +65,7 @@ export class WorkflowError extends Error {
     return new WorkflowError(code, message, details);
   }
 
-  /** One of ours stays as it is; anything else becomes the cause of a "DriverError". */
+  /** Returns a `WorkflowError` unchanged. Any other error becomes the cause of a "DriverError". */
   static from(cause: unknown, message: string): WorkflowError {
     return cause instanceof WorkflowError ? cause : new WorkflowError("DriverError", message, { cause });
   }
@@ -76,7 +76,7 @@ export class WorkflowError extends Error {
   }
 }
 
-/** Without the fields that have no value, so that a record is the same before and after it was stored as JSON. */
+/** Removes fields without a value, so that a record is the same before and after it is stored as JSON. */
 export function present<Fields extends object>(fields: Fields): Fields {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
 }

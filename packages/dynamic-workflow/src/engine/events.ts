@@ -1,4 +1,4 @@
-// Everything that a run records as it goes.
+// The events that a run records.
 import type { ArtifactContentOp } from "../facade/registry.ts";
 import type { Violation } from "../schema/types.ts";
 import type { WorkflowErrorJson } from "./errors.ts";
@@ -10,7 +10,7 @@ export type ImportCloseCause = "mutating-tool" | "world-run";
 interface NodeFacts {
   instance: InstanceRef;
   kind?: NodeKind;
-  /** These three are for asks. */
+  /** This and the next two are only present for asks. */
   actor?: InstanceRef;
   actorSeq?: number;
   instructionsHead?: string;
@@ -29,7 +29,7 @@ export type WorkflowEvent =
       type: "node-settled";
       outcome: "ok" | "failed" | "cancelled";
       error?: WorkflowErrorJson;
-      /** Answered from the journal or from an import cache. */
+      /** True if the result was taken from the journal or from an earlier run. */
       cached?: true;
       sourceSessionId?: string;
     } & NodeFacts)

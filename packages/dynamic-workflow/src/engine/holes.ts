@@ -1,5 +1,5 @@
-// A hole is a gap in the script: the branch that reaches it waits until somebody writes the code. Only the filled script
-// outlives a start of the run, and in it the hole has its body.
+// A hole is a gap in the script. A branch that reaches it waits until somebody writes the missing code. If the run is
+// started again, it uses the filled script, in which the hole contains that code.
 import type { AskSpec } from "../schema/types.ts";
 import { present, type WorkflowError } from "./errors.ts";
 import type { EngineState } from "./state.ts";
@@ -9,9 +9,9 @@ const PROMPT_LENGTH = 4000;
 
 export interface HoleFill {
   siteId: string;
-  /** The body that runs in the hole's place. */
+  /** The code that runs in place of the hole. */
   code: string;
-  /** Of the filled script, like the next three. */
+  /** This and the next three belong to the filled script. */
   askSpecs: ReadonlyMap<string, AskSpec>;
   sitePhases: ReadonlyMap<string, string>;
   script: { text: string; hash: string };
@@ -58,7 +58,10 @@ export class HoleRegistry {
     return answer.promise;
   }
 
-  /** `adopt` is called when the fill is accepted, before anything of it is recorded. */
+  /**
+   * Lets all branches that wait at the hole continue. `adopt` is called if the code is accepted, before anything is
+   * recorded.
+   */
   fill({ siteId, code, script, phaseNames, filledBy, holes, scriptPath }: HoleFill, adopt: () => void): FillResult {
     const state = this.#state;
     if (state.isRunSettled()) return { ok: false, reason: "settled" };

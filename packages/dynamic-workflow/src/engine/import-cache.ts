@@ -1,20 +1,20 @@
-// A run of a revised script may take over the work of an earlier run. As long as a named actor is asked the same things in
-// the same order, the earlier answers serve; at the first difference it goes on live, from the transcript up to there.
+// A run with a revised script can use the results of an earlier run. As long as an actor gets the same asks in the same
+// order, the earlier answers are returned. From the first difference on, the actor continues the earlier conversation.
 import { present } from "./errors.ts";
 import { canonicalJson } from "./input-hash.ts";
 import type { ActorPersona, AskStats, SessionSeed } from "./types.ts";
 
 export interface ImportedCache {
-  /** By the actor's name. */
+  /** The earlier actors by name. */
   actors: ReadonlyMap<string, ImportedActorCandidate>;
-  /** By input hash, in the order in which they were read. */
+  /** The earlier world reads by the hash of their input, in the order in which they happened. */
   world: ReadonlyMap<string, readonly { result: unknown }[]>;
 }
 
 export interface ImportedAsk {
   inputHash: string;
   result: unknown;
-  /** The length of the earlier transcript just after this ask. */
+  /** The number of messages in the earlier transcript after this ask. */
   messageBoundary: number;
   stats?: AskStats;
 }
@@ -22,13 +22,13 @@ export interface ImportedAsk {
 export interface ImportedActorCandidate {
   persona: ActorPersona;
   entries: readonly ImportedAsk[];
-  /** The ask that was under way when the earlier run ended. */
+  /** The ask that wasn't finished when the earlier run ended. */
   inFlight?: Pick<ImportedAsk, "inputHash" | "messageBoundary">;
   transcriptSourceSessionId: string;
   resolvedModel?: string;
 }
 
-/** Another model alone doesn't make it another actor. */
+/** Finds the earlier actor that had the same name and instructions. Its model may have been another one. */
 export function matchImportedActor(
   cache: ImportedCache | undefined,
   persona: ActorPersona,
@@ -54,13 +54,16 @@ export class ImportedActorState {
     return this.#consume(seq, hash, { mayCarry: true });
   }
 
-  /** Once the workspace may have changed, only answers that never looked at it still hold. */
+  /**
+   * Used once the workspace may have changed. Only returns answers for which the earlier actor didn't look at the
+   * workspace.
+   */
   takeIfPure(seq: number, hash: string): ImportedAsk | undefined {
     if (this.#candidate.entries[seq]?.stats?.worldToolCalls !== 0) this.#hasDiverged = true;
     return this.#consume(seq, hash, { mayCarry: false });
   }
 
-  /** Brings the state to where an earlier start of this run had it. */
+  /** Repeats what an earlier start of this run did with a recorded ask, so that the state is the same again. */
   reconcileRecorded(seq: number, recordedHash: string, wasLive: boolean, queuedBeforeClose: boolean): void {
     if (this.#hasDiverged) return;
     if (wasLive) this.#diverge(seq, recordedHash, queuedBeforeClose);
@@ -71,7 +74,7 @@ export class ImportedActorState {
     return !this.#hasDiverged && seq < this.#consumed ? this.#candidate.transcriptSourceSessionId : undefined;
   }
 
-  /** Whether this ask goes on with the one that the earlier run left unfinished. */
+  /** Whether this ask continues the one that the earlier run didn't finish. */
   carriedAt(seq: number): boolean {
     return this.#carriedSeq === seq;
   }
@@ -102,7 +105,7 @@ export class ImportedActorState {
   }
 }
 
-/** Equal reads get the earlier results one after another. */
+/** If the same thing is read several times, returns the earlier results one after another. */
 export class ImportedWorldQueue {
   readonly #world?: ImportedCache["world"];
   readonly #cursors = new Map<string, number>();

@@ -1,4 +1,5 @@
-// An import cache serves until something may have changed the workspace. That is a one-way switch, also over resumes.
+// The results of an earlier run can be used until something may have changed the workspace. From then on, they stay
+// closed, even if this run is resumed.
 import type { ImportCloseCause } from "./events.ts";
 import type { JournalStore } from "./journal.ts";
 import type { EngineState } from "./state.ts";
@@ -6,7 +7,7 @@ import { type InstanceRef, refToString } from "./types.ts";
 
 export interface ImportClosure {
   closed: boolean;
-  /** The keys of the asks that earlier starts queued live, and of those among them queued before the closing. */
+  /** The asks that earlier starts of this run gave to a subagent, and those of them from before the closing. */
   live: Set<string>;
   queuedBeforeClose: Set<string>;
 }

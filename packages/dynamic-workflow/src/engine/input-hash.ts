@@ -1,4 +1,5 @@
-// How a resumed run tells that the script asks what it asked before. The hashes stand in journals, and must not change.
+// Hashes by which a resumed run checks that the script still asks for the same things. They are stored in journals, so
+// their calculation must not change.
 import { WorkflowError } from "./errors.ts";
 import { type InstanceRef, refToString } from "./types.ts";
 
@@ -13,7 +14,7 @@ export function canonicalJson(value: unknown): string {
   return `{${fields.join(",")}}`;
 }
 
-/** Both bytes of a code unit are folded in before one multiplication. */
+/** Differs from the usual FNV-1a: there is one multiplication for each UTF-16 unit, not for each byte. */
 export function fnv1a(text: string): string {
   let hash = 2_166_136_261;
   for (let index = 0; index < text.length; index++) {

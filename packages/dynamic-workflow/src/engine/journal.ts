@@ -1,11 +1,12 @@
-// The memory of a run. Applying its writing operations again, in their order, to an empty store gives the same content.
+// The memory of a run. If its writing operations are repeated in the same order in an empty store, the content is the
+// same.
 import type { WorkflowErrorJson } from "./errors.ts";
 import type { WorkflowEvent } from "./events.ts";
 import type { ActorPersona, AskStats, InstanceRef, RunCaps, StopReason } from "./types.ts";
 
 export type RunStatus = "pending" | "running" | "completed" | "errored" | "stopped";
 
-/** What a run is given when it is created. */
+/** The data with which a run is created. */
 export interface RunOrigin {
   scriptText?: string;
   args?: Record<string, unknown>;
@@ -33,7 +34,7 @@ export interface RunRecord extends RunOrigin, RunEnding {
 
 export interface ActorRecord extends InstanceRef {
   runId: string;
-  /** As the script gave it; the persona has the one that counts. */
+  /** The name that the script has given. The persona contains the name that is used. */
   name?: string;
   persona?: ActorPersona;
   sessionId?: string;
@@ -49,12 +50,12 @@ export interface NodeRecord extends InstanceRef {
   kind: NodeKind;
   actorSiteId?: string;
   actorOrdinal?: number;
-  /** The ask's place among those of its actor, from 0. */
+  /** The number of the ask among those of its actor, from 0. */
   actorSeq?: number;
   inputHash: string;
-  /** Of a world read, for people to read. */
+  /** The arguments of a world read, for people to read. */
   input?: { op: string; args: unknown[]; truncated?: true };
-  /** An ask that was cancelled with its run stays "running". */
+  /** If an ask is cancelled because the run ends, this stays "running". */
   status: "running" | "completed" | "failed";
   result?: unknown;
   error?: WorkflowErrorJson;
@@ -72,7 +73,7 @@ export interface StoredEvent {
 export interface NodeQuery {
   kinds: "all" | readonly NodeKind[];
   limit?: number;
-  /** The first node is kept, however large. */
+  /** Limits the size of all results together. The first node is always included, even if it is larger. */
   maxResultBytes?: number;
   withResult?: boolean;
 }
@@ -81,7 +82,7 @@ export interface EventQuery {
   types: "all" | readonly WorkflowEvent["type"][];
   afterSequence?: number;
   limit?: number;
-  /** How many of the run's reports keep their item. */
+  /** How many of the run's reports are returned with their content. */
   reportItems: "all" | { limit: number };
 }
 
@@ -95,7 +96,7 @@ export interface JournalStore {
   putActor(record: ActorRecord): void;
   getActor(runId: string, siteId: string, ordinal: number): ActorRecord | undefined;
   listActors(runId: string, query?: { name?: string; withPersona?: boolean }): ActorRecord[];
-  /** A record that is replaced keeps its place in the lists. */
+  /** If a record is replaced, the new one has the same place in the lists. */
   putNode(record: NodeRecord): void;
   getNode(runId: string, siteId: string, ordinal: number, query?: { withResult?: boolean }): NodeRecord | undefined;
   listNodes(runId: string, query: NodeQuery): NodeRecord[];
@@ -116,7 +117,7 @@ export const WRITE_OPERATIONS = [
   "appendEvent",
 ] as const satisfies (keyof JournalStore)[];
 
-/** The id of the actor that an ask was put to. */
+/** Returns the id of the actor that got the ask. */
 export function actorKeyOf({ actorSiteId, actorOrdinal }: NodeRecord): string | undefined {
   return actorSiteId === undefined || actorOrdinal === undefined ? undefined : `${actorSiteId}@${actorOrdinal}`;
 }

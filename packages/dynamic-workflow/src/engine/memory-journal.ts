@@ -1,4 +1,5 @@
-// A journal in memory. Every record is copied on its way in and out, so no caller shares an object with it.
+// A journal in memory. Records are copied when they are written and when they are read, so that callers can't change
+// them.
 import { present } from "./errors.ts";
 import type { WorkflowEvent } from "./events.ts";
 import type {
@@ -101,7 +102,7 @@ export class InMemoryJournalStore implements JournalStore {
     return this.#nodes(runId, [kind]).reduce((sum, node) => sum + resultBytes(node), 0);
   }
 
-  /** Only who rebuilds a journal gives the time. */
+  /** The time is only given if a stored journal is rebuilt. */
   appendEvent(runId: string, event: WorkflowEvent, timeCreated = Date.now()): StoredEvent {
     const { events, reports } = this.#tables(runId);
     const stored = { sequence: events.length, event: copy(event), timeCreated };

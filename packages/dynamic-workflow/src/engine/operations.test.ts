@@ -49,7 +49,7 @@ test.each<[string, (engine: WorkflowEngine) => void]>([
   expect(failure()?.code).toBe(code);
 });
 
-test("a resumed run reports, publishes and reads nothing twice, and meets the same refusals", async () => {
+test("a resumed run reports, publishes and reads nothing twice, and gets the same errors", async () => {
   const executeArtifactPublish = vi.fn(store);
   const executeWorldRead = vi.fn(async (_op, [path]: unknown[]) =>
     path === "a" ? "text" : Promise.reject(new Error("no")),

@@ -1,4 +1,4 @@
-// A resumed script gets its recorded answers back in the order in which it first got them, so that it takes the same way.
+// A resumed script gets its recorded answers in the same order as the first time, so that it takes the same path.
 import { isArtifactPresetOp } from "../facade/registry.ts";
 import type { JournalStore, NodeRecord } from "./journal.ts";
 import { type ArtifactRecord, type InstanceRef, refToString } from "./types.ts";
@@ -31,12 +31,15 @@ export class ReplaySettleOrder {
     return this.#order;
   }
 
-  /** Resolves when nothing is left to give back. */
+  /** Resolves when all recorded answers have been returned. */
   replayed(): Promise<void> {
     return this.#replayed.promise;
   }
 
-  /** What the order knows is released in a later microtask, after all that stands before it; anything else at once. */
+  /**
+   * Calls `release` when all answers before this one have been returned, in a later microtask. If the instance isn't in
+   * the recorded order, `release` is called at once.
+   */
   hold(instance: InstanceRef, release: Release): void {
     const key = refToString(instance);
     if (this.#isOpen || (this.#places.get(key) ?? -1) < this.#cursor) {
@@ -50,7 +53,7 @@ export class ReplaySettleOrder {
     }
   }
 
-  /** Lets everything go. */
+  /** Returns all answers that still wait, and lets later ones pass at once. */
   open(): void {
     if (this.#isOpen) return;
     this.#isOpen = true;
@@ -59,7 +62,7 @@ export class ReplaySettleOrder {
     this.#replayed.resolve();
   }
 
-  /** The release that waits at the cursor. */
+  /** Returns the next release in the recorded order, if it is already waiting. */
   #unpark(): Release | undefined {
     const key = this.#order[this.#cursor];
     if (key === undefined) return undefined;
@@ -99,7 +102,10 @@ export function readReplayRows(journal: JournalStore, runId: string): { work: No
   };
 }
 
-/** A cancelled step gave the script no answer, so it takes its place from the answer that it gave after a resume. */
+/**
+ * Reads from the journal in which order the script got its answers. A cancelled step gave no answer, so its place is
+ * that of the answer after a resume.
+ */
 export function recoverSettleOrder(
   journal: JournalStore,
   runId: string,
@@ -112,11 +118,14 @@ export function recoverSettleOrder(
     const key = refToString(event.instance);
     if (settled.delete(key)) order.push(key);
   }
-  // A crash may have come between an answer's record and its event. Nothing was answered after that.
+  // The rest has no event, because the program crashed after it had stored the answer. So these answers were the last
+  // ones.
   return new ReplaySettleOrder([...order, ...settled]);
 }
 
-/** Whether the script waits for the node. For reports and the declarations of presets it doesn't. */
+/**
+ * Whether the script waited for the result. It doesn't wait for reports, or for charts and the like that it declares.
+ */
 function claimsOnReplay({ kind, status, result }: NodeRecord): boolean {
   if (kind !== "artifact" || status === "failed") return kind !== "report";
   const artifactKind = (result as Partial<ArtifactRecord> | undefined)?.kind;

@@ -1,4 +1,4 @@
-// Intermediate results that a script hands over while it runs. Each is journalled once, however often the run is resumed.
+// Intermediate results that a script reports while it runs. Each is only recorded once, even if the run is resumed.
 import { REPORT_CAPS } from "../facade/caps.ts";
 import { declaredPresetIds } from "./artifacts.ts";
 import { WorkflowError } from "./errors.ts";

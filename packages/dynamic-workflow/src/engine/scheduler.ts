@@ -1,5 +1,5 @@
-// Decides who answers an ask: the journal, an import cache or the subagent. Each actor works on one ask at a time, first
-// in, first out, and all of them together stay under the run's cap.
+// Decides where the answer to an ask comes from: the journal, an earlier run or a subagent. Each actor works on its
+// asks one after another, and the run limits how many actors work at the same time.
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { AskSpec } from "../schema/types.ts";
@@ -32,18 +32,18 @@ const CAUSE_LENGTH = 300;
 
 interface ScheduledActor {
   ref: InstanceRef;
-  /** As the script gave it. */
+  /** The name that the script has given. */
   name?: string;
   persona: ActorPersona;
   imported?: ImportedActorState;
-  /** The sequence numbers below it are kept for the asks of the journal. */
+  /** How many asks of this actor are in the journal. New ones get the numbers after these. */
   recordedCount: number;
   nextAdmitSeq: number;
   pendingRecorded: Map<number, Admission>;
   pendingLive: Admission[];
   liveQueue: LiveAsk[];
   current?: LiveAsk;
-  /** A failure is kept too, and not tried again. */
+  /** If the session couldn't be created, this stays rejected, so that there is no second attempt. */
   session?: Promise<ActorSession>;
 }
 
@@ -68,9 +68,9 @@ export class AskScheduler {
   readonly #state: EngineState;
   readonly #validate: Validator;
   readonly #caps: () => RunCaps;
-  /** In the order of their creation, which is the order in which they are offered a free slot. */
+  /** In the order in which they were created. If there is room for another ask, the first ones get it first. */
   readonly #actors = new Map<string, ScheduledActor>();
-  /** The asks that a subagent answers, until they have settled. */
+  /** The asks that subagents have to answer, until they are finished. */
   readonly #live = new Map<string, LiveAsk>();
   readonly #overPriorTranscript = new Set<string>();
   readonly #recordedCounts = new Map<string, number>();
@@ -83,7 +83,7 @@ export class AskScheduler {
     this.#caps = caps;
   }
 
-  /** On resume, before any actor is registered. */
+  /** Counts the recorded asks of each actor. Called on resume, before any actor is registered. */
   seedRecordedAsks(rows: readonly NodeRecord[], closure?: ImportClosure): void {
     this.#closure = closure;
     for (const row of rows) {
@@ -110,7 +110,7 @@ export class AskScheduler {
     this.#writeActor(actor);
   }
 
-  /** Throws when the journal knows the instance with other instructions. */
+  /** Returns the answer. Throws if the journal has the same instance with other instructions. */
   admitAsk(siteId: string, actorId: string, instructions: string, spec: AskSpec): Promise<unknown> {
     const actor = this.#actors.get(actorId)!;
     const instance = this.#state.nextInstance(siteId);
@@ -141,11 +141,11 @@ export class AskScheduler {
     this.#judge(instance, () => ({ error }));
   }
 
-  /** Also those that come after the answer reach the journal. */
+  /** Stores the statistics of an ask, even if they arrive after its answer. */
   noteStats(instance: InstanceRef, reported: AskStats): void {
     const { journal, runId } = this.#state;
     const key = refToString(instance);
-    // What the earlier part of the transcript did is not known.
+    // It isn't known what tools did in the earlier part of the transcript.
     const stats = this.#overPriorTranscript.has(key) ? present({ ...reported, worldToolCalls: undefined }) : reported;
     const ask = this.#live.get(key);
     const node = ask ? undefined : journal.getNode(runId, instance.siteId, instance.ordinal);
@@ -161,7 +161,7 @@ export class AskScheduler {
     return this.#live.get(refToString(instance))?.actor.persona.name;
   }
 
-  /** No node is written: these asks stay "running", and a resumed run takes them up again. */
+  /** Ends all open asks. Their records stay "running", so that a resumed run continues them. */
   abortInFlight(error: WorkflowError, emitCancelled: boolean): void {
     const asks = [...this.#live.values()];
     this.#live.clear();
@@ -177,7 +177,10 @@ export class AskScheduler {
     for (const actor of this.#actors.values()) this.#pumpActor(actor);
   }
 
-  /** The asks of the journal go by their recorded numbers, whatever order they come in now; new ones follow them. */
+  /**
+   * Recorded asks come first, in the order of their numbers, even if the script makes them in another order now. New
+   * ones follow.
+   */
   #drainAdmission(actor: ScheduledActor): void {
     for (;;) {
       const seq = actor.nextAdmitSeq;
@@ -233,7 +236,7 @@ export class AskScheduler {
   #pumpActor(actor: ScheduledActor): void {
     if (this.#state.isRunSettled() || actor.current || this.#activeAsks >= this.#caps().maxConcurrency) return;
     let ask = actor.liveQueue.shift();
-    // One that was failed while it waited must not take a slot that nobody gives back.
+    // Skips asks that have failed while they waited. They would never end, and so block the place of another one.
     while (ask && !this.isLive(ask.instance)) ask = actor.liveQueue.shift();
     if (!ask) return;
     const { instance } = ask;
@@ -265,12 +268,14 @@ export class AskScheduler {
     }
   }
 
-  /** What is said of an ask that is not live, or no longer, is ignored. */
+  /**
+   * Lets `judge` decide whether the ask is finished, and stores the outcome. Does nothing if the ask has already ended.
+   */
   #judge(instance: InstanceRef, judge: (ask: LiveAsk) => AskOutcome | undefined): void {
     const key = refToString(instance);
     const ask = this.#live.get(key);
     const outcome = ask && judge(ask);
-    // The driver may have settled it while it heard the verdict.
+    // The driver may have ended the ask while it was told the decision.
     if (!outcome || !this.#live.delete(key)) return;
     const stats = ask.lastStats;
     if ("error" in outcome) {

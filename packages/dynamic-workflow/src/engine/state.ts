@@ -1,4 +1,5 @@
-// What all operations of one start of a run share: its numbering, its phases, its one way to record, and whether it is over.
+// What all operations of one start of a run share: the numbers of instances, the phases, how events are recorded, and
+// whether the run has ended.
 import type { ArtifactOp } from "../facade/registry.ts";
 import { present, WorkflowError } from "./errors.ts";
 import type { WorkflowEvent } from "./events.ts";
@@ -10,7 +11,7 @@ import { type InstanceRef, type RunSettlement, refToString, type WorkflowDriver 
 
 export interface ArtifactState {
   kind: ArtifactOp;
-  /** Of a preset, as canonical JSON. */
+  /** The spec of a chart, a table or the like, as canonical JSON. */
   spec?: string;
   versions: number;
   primary?: true;
@@ -21,7 +22,7 @@ export interface StateNeeds {
   driver: WorkflowDriver;
   importedCache?: ImportedCache;
   sitePhases?: ReadonlyMap<string, string>;
-  /** Ends whatever the script still waits for. */
+  /** Ends everything for which the script still waits. */
   abortInFlight(error: WorkflowError, emitCancelled: boolean): void;
 }
 
@@ -66,12 +67,12 @@ export class EngineState {
     return this.#settlement?.status === "stopped" && this.#settlement.reason === "interrupted";
   }
 
-  /** What a call gets after the run is over. */
+  /** Returns the error for calls after the run has ended. */
   runError(message = "Run already settled."): WorkflowError {
     return this.#settlement?.status === "errored" ? this.#settlement.error : new WorkflowError("Cancelled", message);
   }
 
-  /** Numbers an execution of the site, and remembers the phase in which it began. */
+  /** Gives the next execution of this site its number, and remembers the phase in which it began. */
   nextInstance(siteId: string): InstanceRef {
     const instance = { siteId, ordinal: (this.#ordinals.get(siteId) ?? 0) + 1 };
     this.#ordinals.set(siteId, instance.ordinal);
@@ -84,7 +85,10 @@ export class EngineState {
     return this.#instancePhases.get(instanceKey);
   }
 
-  /** What an earlier start recorded for the instance. With other input, that fails the run and is thrown. */
+  /**
+   * Returns what an earlier start has recorded for the instance. If the input was different, the run fails, and the
+   * error is thrown.
+   */
   recordedNode(instance: InstanceRef, hash: string, withResult = true): NodeRecord | undefined {
     const node = this.journal.getNode(this.runId, instance.siteId, instance.ordinal, { withResult });
     if (node && node.inputHash !== hash) throw this.failRun(hashMismatch(instance, node.inputHash, hash));
@@ -105,7 +109,7 @@ export class EngineState {
     return error;
   }
 
-  /** The first settlement wins. */
+  /** Ends the run. Only the first call has an effect. */
   settle(settlement: RunSettlement): void {
     if (this.#settlement) return;
     const { status } = settlement;
@@ -147,7 +151,7 @@ function endingOf(settlement: RunSettlement): RunEnding {
   return present({ stopReason: settlement.reason, supersededBy: settlement.supersededBy, failure });
 }
 
-/** For what the script doesn't wait for: a refusal of it has nobody to go to, and fails the run. */
+/** For operations for which the script doesn't wait. It couldn't catch their errors, so the run fails instead. */
 export function failRunOnRefusal(state: EngineState, operation: () => void): void {
   if (state.isRunSettled()) return;
   try {

@@ -1,4 +1,4 @@
-// Judges what a subagent hands in, and a turn that ends without it.
+// Checks the result that a subagent submits, and reacts if it ends its turn without one.
 import type { AskSpec, JsonSchema, Violation } from "../schema/types.ts";
 import { WorkflowError } from "./errors.ts";
 import type { EngineState } from "./state.ts";
@@ -16,7 +16,7 @@ export interface JudgedAsk {
 
 export type AskOutcome = { value: unknown } | { error: WorkflowError };
 
-/** Nothing while the ask stays open. */
+/** Returns the outcome, or undefined if the ask isn't finished yet. */
 export function handleSubmitAttempted(
   state: EngineState,
   validate: Validator,
@@ -41,7 +41,7 @@ export function handleSubmitAttempted(
   return { error: new WorkflowError("ValidationFailed", message, { violations }) };
 }
 
-/** Nothing while the ask stays open. */
+/** Returns the outcome, or undefined if the ask isn't finished yet. */
 export function handleTurnEnded(state: EngineState, ask: JudgedAsk, finalText: string): AskOutcome | undefined {
   const { instance, spec } = ask;
   if (!spec.typed) return { value: finalText };
@@ -56,7 +56,7 @@ export function handleTurnEnded(state: EngineState, ask: JudgedAsk, finalText: s
   return { error: new WorkflowError("ResultNotSubmitted", message, { finalText }) };
 }
 
-/** Some models hand in the JSON text of their value. A payload that is valid as it is is never parsed. */
+/** Some models submit their result as JSON text. It is only parsed if the text itself isn't a valid result. */
 export function normalizeSubmit(
   validate: Validator,
   schema: JsonSchema,

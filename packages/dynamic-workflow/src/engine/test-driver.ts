@@ -1,4 +1,4 @@
-// An engine with a driver that only takes notes. A test plays the script on one side and the subagents on the other.
+// An engine with a driver that only records its calls. The test acts as the script and as the subagents.
 import { setImmediate } from "node:timers/promises";
 import type { AskSpec } from "../schema/types.ts";
 import { validate } from "../schema/validate.ts";
@@ -48,7 +48,7 @@ export function openEngine(config: Partial<WorkflowEngineConfig> = {}, more: Par
     events,
     calls,
     seeds,
-    /** Gives the answer, or the error's code. */
+    /** Returns the answer, or the code of the error. */
     ask: (actor: string, instructions = "go", site = "ask") =>
       engine.ask(site, actor, instructions).catch((error) => error.code),
     async answer(key: string, value: unknown) {
@@ -56,7 +56,7 @@ export function openEngine(config: Partial<WorkflowEngineConfig> = {}, more: Par
       engine.askSubmitAttempted(ref(key), value);
       await settle();
     },
-    /** Of the run. */
+    /** Returns the error with which the run has failed. */
     failure: () => journal.getRun("run")?.failure,
   };
 }

@@ -1,11 +1,15 @@
-// What the engine and its host know of each other. The engine has no files, processes or network of its own.
+// What the engine and the program around it know about each other. The engine itself has no access to files, processes
+// or the network.
 import type { ArtifactContentOp, ArtifactOp, WorldReadOp } from "../facade/registry.ts";
 import type { JsonSchema, Violation } from "../schema/types.ts";
 import type { WorkflowError } from "./errors.ts";
 import type { WorkflowEvent } from "./events.ts";
 import type { JournalStore } from "./journal.ts";
 
-/** One execution of a site of the script. Ordinals count from 1, for each site, anew whenever the script is started. */
+/**
+ * One execution of a site, which is a call in the script. The executions of each site are numbered from 1 on, and begin
+ * again with 1 whenever the script is started.
+ */
 export interface InstanceRef {
   siteId: string;
   ordinal: number;
@@ -16,12 +20,12 @@ export function refToString({ siteId, ordinal }: InstanceRef): string {
 }
 
 export interface RunCaps {
-  /** Asks in flight, over all actors. */
+  /** How many asks can run at the same time, for all actors together. */
   maxConcurrency: number;
 }
 
 export interface ActorPersona {
-  /** The actor's identity within the run. */
+  /** Identifies the actor within the run. */
   name?: string;
   system?: string;
   model?: string;
@@ -31,7 +35,7 @@ export interface ActorSession {
   id: string;
 }
 
-/** The new session begins with the first messages of an earlier one. */
+/** Lets the new session begin with the first messages of an earlier one. */
 export interface SessionSeed {
   sourceSessionId: string;
   messageCount: number;
@@ -75,24 +79,24 @@ export interface ArtifactPublishRequest extends InstanceRef {
 
 export interface WorkflowDriver {
   journal: JournalStore;
-  /** Each event once, in order, after it is in the journal. */
+  /** Called once for each event, in order, after the event was stored in the journal. */
   emit(event: WorkflowEvent): void;
-  /** Creates the actor's session, or finds it again. A failure fails every ask of the actor. */
+  /** Creates the actor's session, or finds the existing one. If this fails, all asks of the actor fail. */
   createActorSession(actor: InstanceRef, persona: ActorPersona, seed?: SessionSeed): Promise<ActorSession>;
-  /** The outcome comes back through the `EngineSink`. */
+  /** Starts an ask. Its outcome is reported through the `EngineSink`. */
   startAsk(session: ActorSession, instance: InstanceRef, message: AskMessage): void;
   respondToSubmit(instance: InstanceRef, verdict: SubmitVerdict): void;
   cancelAsk(instance: InstanceRef): void;
   executeWorldRead?(op: WorldReadOp, args: unknown[]): Promise<unknown>;
   executeArtifactPublish?(request: ArtifactPublishRequest): Promise<ArtifactRecord>;
-  /** Once, after the run has settled. */
+  /** Called once, after the run has ended. */
   dispose?(): void;
 }
 
-/** Goes into an event as it is. */
+/** Details that are added to an event unchanged. */
 export type Observation = Record<string, unknown>;
 
-/** What a driver tells the engine. Any of it may come late, also after the run has settled. */
+/** What a driver reports to the engine. All of this may arrive late, even after the run has ended. */
 export interface EngineSink {
   askSubmitAttempted(instance: InstanceRef, payload: unknown): void;
   askTurnEnded(instance: InstanceRef, finalText: string): void;
@@ -105,9 +109,12 @@ export interface EngineSink {
   askMutating(instance: InstanceRef): void;
   concurrencyChanged(change: Observation): void;
   runStalled(info: Observation): void;
-  /** Resolves when the script has all recorded answers back. A new one before that could send it another way. */
+  /**
+   * Resolves when the script has got all recorded answers. A new answer before that could change the path that it
+   * takes.
+   */
   replayed(): Promise<void>;
-  /** Whether the run has been stopped in a way from which it is meant to go on. */
+  /** Whether the run was interrupted in a way after which it should be continued. */
   isInterrupted(): boolean;
 }
 

@@ -1,4 +1,5 @@
-// What a script itself reads of files, git and commands. The answer is journalled, so a resumed run doesn't read again.
+// What the script itself reads: files, git and the output of commands. The results are recorded, so that a resumed run
+// doesn't read them again.
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { WorldReadOp } from "../facade/registry.ts";
 import { WorkflowError } from "./errors.ts";
@@ -58,7 +59,7 @@ export async function worldRead(
   return answer(outcome);
 }
 
-/** The hash covers the whole arguments; this copy is for people. */
+/** Returns the arguments for people to read, shortened if necessary. The hash is made from the complete ones. */
 function boundWorldReadInput(op: string, args: unknown[]): NonNullable<NodeRecord["input"]> {
   const text = jsonOf({ op, args });
   if (text !== undefined && Buffer.byteLength(text) <= WORLD_READ_INPUT_MAX_BYTES) return { op, args: [...args] };
@@ -74,7 +75,7 @@ function jsonOf(value: unknown): string | undefined {
   try {
     return JSON.stringify(value);
   } catch {
-    // A cycle or a bigint: the caller has another way to show it.
+    // The value contains itself or a bigint. The caller then shows it in another way.
     return undefined;
   }
 }

@@ -1,4 +1,5 @@
-// How many elements a fan-out has, when the text says so: an array literal, or a constant one that nothing changes.
+// Finds out how many elements a fan-out has, if the script shows it. For this, the array must be written there, either
+// directly or as a constant that nothing changes.
 import ts from "typescript-api";
 import { isAssignmentOperator, isPlainAssignment, unwrap, walk } from "../syntax.ts";
 

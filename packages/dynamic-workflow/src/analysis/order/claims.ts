@@ -1,5 +1,5 @@
-// Which steps an awaited value or a condition stands for: by what the data flow says, and by what was started while the
-// variables in it got their values.
+// Finds out which steps an awaited value or a condition depends on. This follows from the data flow, and from the steps
+// that were started while the variables in it got their values.
 import ts from "typescript-api";
 import type { WorkflowProgram } from "../../compiler/program.ts";
 import { addTo, getOrCreate } from "../collections.ts";
@@ -12,7 +12,7 @@ import type { ControlRecord } from "./trace.ts";
 
 const COMBINATORS = new Set(["all", "allSettled", "race", "any"]);
 
-/** What was started while an expression was walked. */
+/** The steps and strands that were started while an expression was walked. */
 export interface Started {
   steps: string[];
   strands: string[];
@@ -21,9 +21,9 @@ export interface Started {
 interface ClaimInputs {
   workflow: WorkflowProgram;
   oracle: TaintOracle;
-  /** Step id to its call. */
+  /** The call of each step, by the step's id. */
   steps: Map<string, ts.Node>;
-  /** The steps issued so far on the walked path. */
+  /** The steps that were started so far on the walked path. */
   issued: ReadonlySet<string>;
   /** The functions that run once for each element of a collection. */
   perElement: Set<ts.Node>;
@@ -39,7 +39,7 @@ export class Claims {
     this.#inputs = inputs;
   }
 
-  /** The variables now hold the pending results of these steps and the promises of these strands. */
+  /** Notes that these variables contain the promises of the steps and strands. */
   bind(name: ts.BindingName, { steps, strands }: Started): void {
     for (const identifier of boundIdentifiers(name)) {
       const symbol = this.#symbolOf(identifier);
@@ -49,11 +49,11 @@ export class Claims {
     }
   }
 
-  /** The steps that waiting at this node can settle. */
+  /** Returns the steps that may be finished after the script has waited at this node. */
   settlesAt(node: ts.Node): Claim {
     const { oracle, issued, steps } = this.#inputs;
     const around = this.#iterationsAround(node);
-    // A step further down in the same loop was issued by an earlier round.
+    // A step further down in the same loop may have been started in an earlier round.
     const isRepeated = (step: string) => this.#iterationsAround(steps.get(step)!).some((loop) => around.includes(loop));
     const admitted = this.#ofSteps(oracle.awaitSettles, node).filter(
       ({ site }) => issued.has(site) || isRepeated(site),
@@ -61,7 +61,7 @@ export class Claims {
     return claimOf(admitted, (step) => issued.has(step));
   }
 
-  /** The strands whose promises the variables of an awaited operand hold. */
+  /** Returns the strands whose promises are in the variables of an awaited expression. */
   strandsAwaitedBy(operand: ts.Expression): string[] {
     const node = unwrap(operand);
     if (ts.isIdentifier(node)) return [...(this.#strandsBySymbol.get(this.#symbolOf(node)) ?? [])];
@@ -112,7 +112,7 @@ export class Claims {
   }
 }
 
-/** Certain only for a single step that is carried exactly and has been issued. */
+/** The claim is only certain if there is a single step, which has been started and whose result is certainly meant. */
 function claimOf(occurrences: Occurrence[], isIssued: (step: string) => boolean): Claim {
   const steps = [...new Set(occurrences.map(({ site }) => site))];
   const isCertain = steps.length === 1 && occurrences.some(({ exact }) => exact) && isIssued(steps[0]!);

@@ -1,4 +1,4 @@
-// Which of the script's functions run at a call, and which of them can reach themselves.
+// Finds out which functions of the script a call runs, and which of them call themselves, directly or through others.
 import ts from "typescript-api";
 import type { WorkflowProgram } from "../../compiler/program.ts";
 import { addTo, getOrCreate } from "../collections.ts";
@@ -11,7 +11,7 @@ export type CallLike = ts.CallExpression | ts.NewExpression | ts.TaggedTemplateE
 export class ScriptCalls {
   readonly #workflow: WorkflowProgram;
   readonly #applications: Applications;
-  /** Of each function, with the calls of the functions nested in it. */
+  /** The functions that each function calls. This includes calls in the functions inside of it. */
   readonly #callees = new Map<ts.Node, Set<ts.Node>>();
   readonly #recursive = new Map<ts.Node, boolean>();
 
@@ -30,7 +30,7 @@ export class ScriptCalls {
     return applied.flatMap(([fn, as]) => (as === kind && hasBody(fn) ? [fn] : []));
   }
 
-  /** Where the data flow found no callee, the type checker may know it. */
+  /** Returns the functions that a call runs. If the data flow found none, the type checker may know it. */
   callees(call: CallLike): FunctionWithBody[] {
     const found = this.applied(call, "callee");
     return found.length > 0 ? found : this.#declaredCallee(call);
@@ -46,7 +46,7 @@ export class ScriptCalls {
 
   #declaredCallee(call: CallLike): FunctionWithBody[] {
     const declaration = ts.isCallExpression(call) && this.#workflow.checker.getResolvedSignature(call)?.declaration;
-    // Only the script's functions have bodies.
+    // This leaves out functions of the library, whose declarations have no body.
     return declaration && hasBody(declaration) ? [declaration] : [];
   }
 }
@@ -55,7 +55,7 @@ export function isCallLike(node: ts.Node): node is CallLike {
   return ts.isCallExpression(node) || ts.isNewExpression(node) || ts.isTaggedTemplateExpression(node);
 }
 
-/** Innermost first. */
+/** Returns the functions around a node, the innermost first. */
 export function enclosingFunctions(node: ts.Node): FunctionWithBody[] {
   const found: FunctionWithBody[] = [];
   for (let outer = node.parent; outer; outer = outer.parent) if (hasBody(outer)) found.push(outer);

@@ -1,10 +1,10 @@
-// What counts as finished where the script waits. Code that runs alongside its starter is a strand, with a frame of its
-// own: it sees what was settled before it started, but what it settles stays in its frame until somebody joins it.
-// Otherwise parallel steps would look like a chain.
+// Keeps track of the steps that are finished when the script has waited. Code that runs alongside the code that started
+// it is called a strand. It knows which steps were finished before it began. Steps that finish in it only count for
+// other code after that has waited for the strand. Otherwise, parallel steps would look like a sequence.
 import { addNew } from "../collections.ts";
 import type { Chain, TraceEvent } from "./trace.ts";
 
-/** Steps that are waited for certainly, and those that may be. */
+/** The steps for which the script certainly waits, and those for which it possibly waits. */
 export interface Claim {
   certain: string[];
   maybe: string[];
@@ -12,18 +12,18 @@ export interface Claim {
 
 interface Strand {
   region: string;
-  /** The steps issued while it was the innermost open strand. */
+  /** The steps that were started directly in this strand, and not in another one inside of it. */
   issued: Set<string>;
   settled: Set<string>;
 }
 
 export class Settling {
   readonly issued = new Set<string>();
-  /** All strands so far, in the order of their opening. */
+  /** All strands so far, in the order in which they began. */
   readonly strandRegions: string[] = [];
   readonly #rootSettled = new Set<string>();
   readonly #open: Strand[] = [];
-  /** A strand is joined at most once. */
+  /** The strands for which the script hasn't waited yet. It only waits once for each. */
   readonly #unjoined = new Map<string, Strand>();
 
   issue(step: string): void {
@@ -40,12 +40,12 @@ export class Settling {
     this.#open.pop();
   }
 
-  /** The events of a point where the script waits for these steps, and for the promises of these strands. */
+  /** Returns the events of a place where the script waits for these steps and strands. */
   barrier(claim: Claim, awaitedStrands: string[], regions: Chain): TraceEvent[] {
     const joined = this.#joinStrands(claim, awaitedStrands);
     const certain = [...claim.certain, ...joined.certain.flatMap((strand) => [...strand.settled])];
     let maybe = [...claim.maybe, ...joined.maybe.flatMap((strand) => [...strand.settled])];
-    // Waiting for something unknown may mean waiting for any step that has started.
+    // If it isn't known what the script waits for, it may be any step that has started.
     if (certain.length + maybe.length === 0) maybe = [...this.issued];
 
     const settles = [
@@ -62,7 +62,7 @@ export class Settling {
     }));
   }
 
-  /** Gives those that were not visibly settled yet. */
+  /** Marks the steps as finished, and returns those that weren't marked yet. */
   #settle(steps: string[]): string[] {
     const frames = [this.#rootSettled, ...this.#open.map((strand) => strand.settled)];
     return steps.filter((step) => !frames.some((frame) => frame.has(step)) && addNew(frames.at(-1)!, step));

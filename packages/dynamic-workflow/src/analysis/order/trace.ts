@@ -1,20 +1,23 @@
-// The order trace: a log of events over a tree of regions. It follows one abstract path, on which every body is walked
-// once; what is repeated or conditional is read from the regions. The graphs are projections of it.
+// The order trace: a list of events in the order in which a script runs, and a tree of the regions in which they
+// happen, such as loops and branches. The trace follows a single path, on which each body is walked once. The regions
+// show what is repeated or conditional. The graphs are made from this trace.
 import type { ScriptLoc } from "../../compiler/compiled-workflow.ts";
 
-/** The phase of whatever no marker covers. */
+/** The phase of everything for which the script has no phase marker. */
 export const UNPHASED_ID = "unphased";
 
 export interface OrderTrace {
   root: string;
-  /** In the order of their creation, so a parent comes before its children. */
+  /** In the order in which they were created, so that parents come before their children. */
   regions: TraceRegion[];
   events: TraceEvent[];
   phases: TracePhase[];
   controls: ControlRecord[];
 }
 
-/** These only give the walk its shape: they make no step conditional, and are no step's home. */
+/**
+ * Regions that only show the structure of the script. They don't make a step conditional, and no step belongs to them.
+ */
 const STRUCTURAL_REGION_KINDS = ["choice", "call", "try", "attempt", "catch", "finally"] as const;
 
 export type RegionKind = "seq" | "fanout" | "branch" | "loop" | (typeof STRUCTURAL_REGION_KINDS)[number];
@@ -27,30 +30,33 @@ export interface TraceRegion {
   id: string;
   kind: RegionKind;
   parent?: string;
-  /** Its body runs whenever it is reached; otherwise it may run no time at all. */
+  /** True if the body always runs when the script reaches the region. Otherwise, it may be skipped. */
   entered: boolean;
   loc?: ScriptLoc;
   label?: string;
-  /** It runs alongside the code that started it. */
+  /** True if the region runs alongside the code that started it. */
   strand?: true;
   /** How often a counting loop runs. */
   bound?: number;
-  /** Of a choice: exactly one arm runs. */
+  /** For a choice: true if exactly one of its branches runs. */
   exhaustive?: true;
-  /** Of a choice: an arm runs on into the next. */
+  /** For a choice: true if a branch can continue into the next one, as in a `switch`. */
   fallthrough?: true;
-  /** Of a loop: it stands for the repeated entry of a recursive function. */
+  /** For a loop: true if it stands for a function that calls itself. */
   recursive?: true;
-  /** Of a branch: the body of a function that the walk never reached. */
+  /** For a branch: true if it is the body of a function for which no call was found. */
   detached?: true;
 }
 
-/** Region ids from the root to the innermost. */
+/** The ids of the regions around a place, from the outermost to the innermost. */
 export type Chain = readonly string[];
 
 export type JumpKind = "return" | "throw" | "break" | "continue" | "recur";
 
-/** A step is an ask, a world read or an open hole. It is issued when it starts, and settled where it is waited for. */
+/**
+ * A step is an ask, a world read or an open hole. Its "issue" is where it starts, and its "settle" where the script
+ * waits for it.
+ */
 export type TraceEvent = { regions: Chain } & (
   | { at: "issue"; step: string; phase: string }
   | { at: "settle"; steps: string[]; maybe: boolean; joins?: string[] }
@@ -60,15 +66,15 @@ export type TraceEvent = { regions: Chain } & (
 );
 
 export interface TracePhase {
-  /** "phase#" and a count, or the site id of a hole: each hole is a phase of its own. */
+  /** "phase#" and a number, or the site id of a hole, because each hole is a phase of its own. */
   id: string;
   loc: ScriptLoc;
   name: string;
-  /** The innermost filled hole that holds it. */
+  /** The innermost filled hole that contains the phase. */
   fill?: string;
 }
 
-/** An arm or a loop whose condition reads the results of steps. */
+/** A branch or a loop whose condition depends on the results of steps. */
 export interface ControlRecord {
   region: string;
   controllers: string[];

@@ -1,4 +1,4 @@
-// The state of one walk: it keeps the growing trace, and knows where in the script's regions and phases the walk is.
+// The state of a walk through a script: the trace so far, and the region and phase in which the walk is.
 import type ts from "typescript-api";
 import { COMPILE_TIMEOUT_MESSAGE, type ScriptLoc } from "../../compiler/compiled-workflow.ts";
 import type { WorkflowProgram } from "../../compiler/program.ts";
@@ -19,12 +19,15 @@ import {
 } from "./trace.ts";
 
 /**
- * Helpers that call helpers twice double the trace with every level. Such a compile would not end in its time, and
- * would take gigabytes on the way.
+ * If functions call others twice, the trace doubles with each level. Without this limit, compiling such a script would
+ * take far too long, and gigabytes of memory.
  */
 const MAX_TRACE_SIZE = 500_000;
 
-/** Regions of the other kinds run whenever they are reached, and a loop says it itself. */
+/**
+ * Regions that may be skipped. All others run whenever they are reached. Loops that certainly run are marked
+ * separately.
+ */
 const MAY_NOT_RUN = new Set<RegionKind>(["fanout", "branch", "catch", "loop"]);
 
 export type RegionFlags = Partial<Omit<TraceRegion, "id" | "kind" | "parent" | "loc">>;
@@ -36,21 +39,21 @@ export class Tracer {
   readonly claims: Claims;
   readonly settling = new Settling();
   readonly trace: OrderTrace;
-  /** The call of each step by its id, in site order. */
+  /** The call of each step by the step's id, in the order of the script. */
   readonly steps: Map<string, ts.Node>;
-  /** Walks any node. The handlers reach each other through it. */
+  /** Walks any node. The functions for single kinds of nodes use this for the parts of their node. */
   readonly walk: (node: ts.Node | undefined) => void;
 
   chain: Chain;
   phase = UNPHASED_ID;
-  /** The innermost filled hole. */
+  /** The innermost filled hole in which the walk is. */
   fill: string | undefined;
   returnTarget: string;
   throwTarget: string;
   readonly walkedFunctions = new Set<ts.Node>();
-  /** The functions that are being inlined, each with its recursion loop if it has one. */
+  /** The functions that are being walked because of a call. A recursive one has the region of its recursion. */
   readonly inlining = new Map<ts.Node, string | undefined>();
-  /** The loops and switches that are being walked. */
+  /** The regions of the loops and switches that are being walked. */
   readonly regionByStatement = new Map<ts.Node, string>();
 
   readonly #nextId = createIdCounter<RegionKind | "phase">();
@@ -82,7 +85,10 @@ export class Tracer {
     this.throwTarget = root;
   }
 
-  /** Opens a region under the innermost one and walks inside it, on a strand of its own when the flags say so. */
+  /**
+   * Adds a region inside of the present one, and walks its content. With the flag `strand`, it runs alongside the code
+   * around it.
+   */
   inRegion(kind: RegionKind, at: ts.Node, flags: RegionFlags, inside: (region: string) => void): void {
     const { regions, events } = this.trace;
     if (regions.length + events.length > MAX_TRACE_SIZE) throw new Error(COMPILE_TIMEOUT_MESSAGE);
@@ -95,7 +101,7 @@ export class Tracer {
     });
   }
 
-  /** Walks with these parts of the state changed. */
+  /** Changes these parts of the state while `inside` runs. */
   with(
     changes: Partial<Pick<Tracer, "chain" | "phase" | "fill" | "returnTarget" | "throwTarget">>,
     inside: () => void,
@@ -111,7 +117,7 @@ export class Tracer {
     this.with({ returnTarget: region }, () => this.walk(fn.body));
   }
 
-  /** Walks the node, and tells what it has started. */
+  /** Walks the node, and returns the steps and strands that were started there. */
   track(node: ts.Node): Started {
     const issues = this.#issueLog.length;
     const strands = this.settling.strandRegions.length;
@@ -119,7 +125,9 @@ export class Tracer {
     return { steps: this.#issueLog.slice(issues), strands: this.settling.strandRegions.slice(strands) };
   }
 
-  /** Waits at `at` for what was started, and for whatever the value there carries. */
+  /**
+   * Records that the script waits at `at` for what was started, and for the steps on which the awaited value depends.
+   */
   wait(at: ts.Node, started: Started, operand?: ts.Expression): void {
     const { certain, maybe } = this.claims.settlesAt(at);
     const strands = operand ? [...started.strands, ...this.claims.strandsAwaitedBy(operand)] : [];
@@ -137,7 +145,10 @@ export class Tracer {
     if (target) this.trace.events.push({ at: "jump", kind, target, phase: this.phase, regions: this.chain });
   }
 
-  /** Records that a phase begins, and gives its id. Markers with one name are one phase; a hole brings its own id. */
+  /**
+   * Records that a phase begins, and returns its id. Markers with the same name belong to the same phase. The phase of
+   * a hole has the hole's id.
+   */
   mark(name: string, loc: ScriptLoc, holeId?: string): string {
     const { id } = getOrCreate(this.#phases, holeId ? `hole ${holeId}` : `marker ${name}`, () => {
       const phase = compact({ id: holeId ?? this.#nextId("phase"), loc, name, fill: this.fill });
@@ -154,7 +165,7 @@ export class Tracer {
       this.trace.controls.push({ region, ...control });
   }
 
-  /** Walks the body of a loop or switch, which `break` and `continue` can then name. */
+  /** Walks the body of a loop or switch, so that `break` and `continue` can refer to its region. */
   asJumpTarget(statement: ts.Node, region: string, inside: () => void): void {
     this.regionByStatement.set(statement, region);
     inside();

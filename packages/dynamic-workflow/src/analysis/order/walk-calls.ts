@@ -1,4 +1,5 @@
-// Calls in the order trace: sites give events, and the script's own functions are inlined at every call.
+// Adds calls to the order trace. Steps and the like become events, and the script's own functions are walked at each
+// call.
 import ts from "typescript-api";
 import { callbackSemanticsOf, DEFAULT_CALLBACK_SEMANTICS } from "../callbacks.ts";
 import type { ArrayMethodCandidate, HoleSite } from "../site-table.ts";
@@ -59,7 +60,7 @@ function inlineCallbacks(t: Tracer, call: CallLike, receiver: Started): void {
   const options: InlineOptions = {
     label: known?.label,
     deferred: known?.deferred,
-    // What `p.then(…)` starts comes after the steps of `p`.
+    // The function in `p.then(…)` only runs after the steps of `p`.
     prologue: known?.deferred && method ? () => t.wait(method, receiver) : undefined,
   };
   for (const fn of callbacks) {
@@ -70,13 +71,16 @@ function inlineCallbacks(t: Tracer, call: CallLike, receiver: Started): void {
 }
 
 interface InlineOptions {
-  /** For a function without a name. */
+  /** The label of a function without a name. */
   label?: string;
   deferred?: boolean;
   prologue?: () => void;
 }
 
-/** A recursive call is never walked: it is a jump back to a loop around the first entry. */
+/**
+ * Walks the body of a function for one of its calls. If the function calls itself, that isn't walked again: it is a
+ * jump back to a loop around the first call.
+ */
 function inlineBody(t: Tracer, fn: FunctionWithBody, site: ts.Node, options: InlineOptions = {}): void {
   if (t.inlining.has(fn)) {
     t.jump("recur", t.inlining.get(fn));

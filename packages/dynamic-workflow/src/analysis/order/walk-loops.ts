@@ -1,4 +1,4 @@
-// Loops in the order trace. The body is walked once, inside a region that tells whether and how often it runs.
+// Adds loops to the order trace. The body is walked once, in a region that shows whether and how often it runs.
 import ts from "typescript-api";
 import type { RegionFlags, Tracer } from "./tracer.ts";
 
@@ -28,7 +28,10 @@ export function walkLoop(t: Tracer, node: ts.IterationStatement): void {
   }
 }
 
-/** Known only for the shape `let i = 0; i < 3`, with "<" or "<=" and literal numbers. */
+/**
+ * Finds out how often a loop runs. This is only known for loops like `for (let i = 0; i < 3; i++)`, with "<" or "<="
+ * and plain numbers.
+ */
 function literalForBound({ initializer, condition, incrementor }: ts.ForStatement): RegionFlags {
   const counter = initializer && ts.isVariableDeclarationList(initializer) ? initializer.declarations[0] : undefined;
   if (!counter || !ts.isIdentifier(counter.name) || !condition || !ts.isBinaryExpression(condition)) return {};

@@ -14,12 +14,12 @@ export function traceOrder(workflow: WorkflowProgram, table: SiteTable, oracle: 
   const t = new Tracer(workflow, table, oracle, walkNode);
   t.walkFunctionBody(findWorkflowBody(workflow.scriptFile).parent as ts.FunctionDeclaration, t.trace.root);
   while (walkDetached(t));
-  // Every step gets an issue, also one that stands where the walk never goes.
+  // Each step must have started in the trace, even if the walk never reached it.
   for (const step of t.steps.keys()) if (!t.settling.issued.has(step)) t.issue(step);
   return t.trace;
 }
 
-/** Walks functions that hold a step but that nothing was seen to call, and tells whether there was one. */
+/** Walks functions with steps for which no call was found, and returns whether there were any. */
 function walkDetached(t: Tracer): boolean {
   let walked = false;
   for (const [step, call] of t.steps) {
@@ -37,14 +37,14 @@ function walkDetached(t: Tracer): boolean {
 
 function walkNode(t: Tracer, node: ts.Node): void {
   if (isFunctionLike(node)) {
-    // Its body is walked where it is called.
+    // The body of a function is walked where the function is called.
     if (node.name && ts.isComputedPropertyName(node.name)) t.walk(node.name.expression);
   } else if (ts.isBlock(node)) walkStatements(t, node.statements);
   else if (ts.isAwaitExpression(node)) t.wait(node, t.track(node.expression), node.expression);
   else if (isCallLike(node)) walkCall(t, node);
   else if (ts.isVariableDeclaration(node) && node.initializer) {
     t.claims.bind(node.name, t.track(node.initializer));
-    // The defaults of a pattern.
+    // If this is a pattern, it can contain default values.
     t.walk(node.name);
   } else if (ts.isBinaryExpression(node)) walkBinary(t, node);
   else if (ts.isConditionalExpression(node)) walkChoice(t, node, node.condition, [node.whenTrue, node.whenFalse]);
@@ -63,7 +63,7 @@ function walkNode(t: Tracer, node: ts.Node): void {
   }
 }
 
-/** A phase marker covers the rest of its block and all that is called from there, and ends with the block. */
+/** A phase begins at its marker and ends with the block. Functions that are called in between belong to it. */
 function walkStatements(t: Tracer, statements: readonly ts.Statement[]): void {
   const outerPhase = t.phase;
   for (const statement of statements) {
@@ -88,7 +88,7 @@ function walkBinary(t: Tracer, node: ts.BinaryExpression): void {
   }
 }
 
-/** With two arms one of them runs; a single arm may be skipped. */
+/** If there are two branches, one of them runs. A single branch may be skipped. */
 function walkChoice(t: Tracer, node: ts.Node, guard: ts.Expression, arms: ts.Node[]): void {
   t.walk(guard);
   t.inRegion("choice", node, { exhaustive: arms.length > 1 || undefined }, () => {
@@ -129,7 +129,7 @@ function walkTry(t: Tracer, node: ts.TryStatement): void {
   });
 }
 
-/** Nothing for a labelled block, which has no region. */
+/** Returns the region that a jump leaves or repeats. Undefined for a labelled block, which has no region. */
 function jumpTargetOf(t: Tracer, jump: ts.BreakOrContinueStatement): string | undefined {
   const found = ts.findAncestor(jump, (node) => {
     if (isFunctionLike(node)) return "quit";
