@@ -26,7 +26,10 @@ import type {
 import type { Nothing } from "./nothing.ts";
 import type { ByChannel, Request } from "./request.ts";
 
-/** What a page gives as arguments of these names travels as one record; without names the first argument is that record. */
+/**
+ * Pages call these functions with separate arguments. If a request has `names`, the arguments are sent as one record
+ * with these members. Otherwise, the first argument is the record.
+ */
 interface MarketRequest<Channel extends string, Names extends readonly string[], Call> extends Request<Channel, Call> {
   readonly names: Names;
 }
@@ -43,7 +46,7 @@ function marketRequest<Channel extends string, Names extends string[]>(channel: 
 
 export const AGENT_MARKET_REQUESTS = {
   getState: marketRequest("agent-market:state").as<() => AgentMarketState>(),
-  /** The built-in main agent comes first. */
+  /** Returns the built-in main agent first. */
   listAgents: marketRequest("agent-market:agents:list").as<() => AgentPersona[]>(),
   createAgent: marketRequest("agent-market:agents:create").as<(input: CreateAgentPersonaInput) => AgentPersona>(),
   updateAgent: marketRequest("agent-market:agents:update", "id", "updates").as<
@@ -70,7 +73,7 @@ export const AGENT_MARKET_REQUESTS = {
     "slug",
     "enabled",
   ).as<(input: SetWorkspaceLibrarySkillEnabledInput) => Nothing>(),
-  /** Binds a specialist to a session for good. */
+  /** Assigns a specialist to a session, which can't be changed later. */
   assignSessionSpecialist: marketRequest("agent-market:sessions:assign-specialist", "sessionId", "agentId").as<
     (input: AssignSessionSpecialistInput) => AgentSessionMeta
   >(),
@@ -94,7 +97,7 @@ type PageCall<Entry> =
       ) => Promise<ReturnType<Call>>
     : never;
 
-/** The calls of a page. */
+/** The functions that pages call. */
 export type AgentMarketBridge = {
   readonly [Member in keyof typeof AGENT_MARKET_REQUESTS]: PageCall<(typeof AGENT_MARKET_REQUESTS)[Member]>;
 };

@@ -1,5 +1,6 @@
-// All that the core and an agent process say to each other. Each side asks and answers over a port that the core hands to
-// the process at its start; everything on it is plain data. `src/main/lib/run/process-dialogue.ts` carries the messages.
+// All messages between the core and an agent process. Each side sends requests and answers through a port, which the
+// core gives to the process at its start. All messages are plain data. The code in
+// `src/main/lib/run/process-dialogue.ts` sends and receives them.
 import type { SDKMessage } from "../types/agent-message.ts";
 import type {
   PermissionDecision,
@@ -13,7 +14,7 @@ import type {
 import type { RetryUpdate } from "../types/agent-stream.ts";
 
 export const AGENT_RUNTIME_PROTOCOL_VERSION = 1;
-/** The type of the message that hands the port to a new agent process. */
+/** The type of the message with which a new agent process gets the port. */
 export const AGENT_RUNTIME_PORT_MESSAGE = "velmora-agent-runtime-port";
 
 interface QueryIds {
@@ -25,13 +26,13 @@ interface Accepted {
   accepted: true;
 }
 
-/** The core asks, the agent process answers. */
+/** Requests of the core, which the agent process answers. */
 export interface AgentProcessRequests {
   "runtime.handshake": (hello: { protocolVersion: number; velmoraVersion: string }) => AgentProcessHandshake;
-  /** Pauses the query if it still goes on. The process ends after its answer. */
+  /** Pauses the query if it is still running. The process ends after it has answered. */
   "runtime.shutdown": () => Accepted;
   "agent.query.start": (query: { queryId: string; input: SerializedAgentQuery }) => Accepted & { queryId: string };
-  /** Answered when the query has ended, or with `completed` false if that takes too long. */
+  /** Answered when the query has ended. If that takes too long, `completed` is false. */
   "agent.query.abort": (
     query: QueryIds,
   ) => (Accepted & { queryId: string; completed: boolean }) | { accepted: false; reason: string };
@@ -45,8 +46,8 @@ export interface AgentProcessRequests {
 }
 
 /**
- * The agent process asks, the core answers. What the model has written is not checked yet, so its type is `unknown`
- * here.
+ * Requests of the agent process, which the core answers. What the model has written isn't checked yet, so its type is
+ * `unknown` here.
  */
 export interface CoreRequests {
   /** `toolName` is the display name, such as "Edit". */
@@ -62,10 +63,10 @@ export interface CoreRequests {
   "agent.capability.xai_oauth_refreshed": (change: { credentials: unknown }) => Accepted;
 }
 
-/** Either side has given up one of its requests. Nobody waits for the answer. */
+/** Tells the other side that a request was given up, so that nobody waits for its answer. */
 export const CANCEL_REQUEST = "agent.capability.cancel";
 
-/** The agent process tells the core. */
+/** Messages from the agent process that the core doesn't answer. */
 export type AgentProcessEvent =
   | { method: "runtime.state"; payload: AgentProcessState }
   | { method: "agent.query.event"; payload: { message: SDKMessage } }
@@ -73,7 +74,7 @@ export type AgentProcessEvent =
   | { method: "agent.query.error"; payload: { error: FailureRecord } }
   | { method: "agent.query.callback"; payload: QueryReport };
 
-/** What a query reports beside its messages. Each calls a function of `AgentQueryFunctions`. */
+/** What a query reports in addition to its messages. Each report calls a function of `AgentQueryFunctions`. */
 export interface QueryReports {
   session_id: { sdkSessionId: string; sessionFile: string | undefined };
   durable_pending: { pending: boolean };
@@ -91,9 +92,9 @@ export interface AgentProcessState {
   status: "starting" | "ready" | "stopping";
   bootId: string;
   pid: number;
-  /** A query is active. */
+  /** True while a query is running. */
   active: boolean;
-  /** Requests of the process that wait for their answer. */
+  /** How many requests of the process itself aren't answered yet. */
   pendingRequests: number;
 }
 
@@ -105,9 +106,9 @@ export interface AgentProcessHandshake {
   state: AgentProcessState;
 }
 
-/** An error as plain data. Further members travel with it. */
+/** An error as plain data. Other members that it has are also sent. */
 export interface FailureRecord {
-  /** Dotted, such as "runtime.process_exit". */
+  /** Consists of parts, such as "runtime.process_exit". */
   code: string;
   message: string;
   name?: string;

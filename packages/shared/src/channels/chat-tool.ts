@@ -5,13 +5,13 @@ import { type ByChannel, request } from "./request.ts";
 
 export const CHAT_TOOL_REQUESTS = {
   getChatTools: request("chat-tool:get-all-tools").as<() => ChatToolInfo[]>(0),
-  /** Empty when none are stored. */
+  /** Returns an empty record if no credentials are stored. */
   getChatToolCredentials: request("chat-tool:get-credentials").as<(toolId: string) => Record<string, string>>(1),
   updateChatToolState: request("chat-tool:update-state").as<(toolId: string, state: ChatToolState) => Nothing>(2),
   updateChatToolCredentials:
     request("chat-tool:update-credentials").as<(toolId: string, credentials: Record<string, string>) => Nothing>(2),
   testChatTool: request("chat-tool:test").as<(toolId: string) => { success: boolean; message: string }>(1),
-  /** Replaces a tool with the same id. The tool starts switched off. */
+  /** Creates a tool, which is switched off at first. If there is one with the same id, it is replaced. */
   createCustomChatTool: request("chat-tool:create-custom").as<(meta: ChatToolMeta) => Nothing>(1),
   deleteCustomChatTool: request("chat-tool:delete-custom").as<(toolId: string) => Nothing>(1),
 };
@@ -19,6 +19,6 @@ export const CHAT_TOOL_REQUESTS = {
 export type ChatToolRequests = ByChannel<typeof CHAT_TOOL_REQUESTS>;
 
 export interface ChatToolEvents {
-  /** To every window. */
+  /** Sent to all windows. */
   "chat-tool:custom-tool-changed": [];
 }

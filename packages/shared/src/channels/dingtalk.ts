@@ -24,7 +24,7 @@ export const DINGTALK_REQUESTS = {
   stopDingTalkBridge: request("dingtalk:stop-bridge").as<() => Nothing>(0),
   getDingTalkStatus: request("dingtalk:get-status").as<() => DingTalkBotStatus>(0),
   getDingTalkMultiConfig: request("dingtalk:get-multi-config").as<() => MultiBotConfig<DingTalkBotConfig>>(0),
-  /** The id follows from the client id, so the saved bot's may differ from the given one. */
+  /** The id depends on the client id, so the saved bot may have another one than the given bot. */
   saveDingTalkBotConfig: request("dingtalk:save-bot-config").as<(input: SaveDingTalkBotInput) => DingTalkBotConfig>(1),
   removeDingTalkBot: request("dingtalk:remove-bot").as<(botId: string) => boolean>(1),
   /** Whether the bot has a secret. */
@@ -37,6 +37,6 @@ export const DINGTALK_REQUESTS = {
 export type DingTalkRequests = ByChannel<typeof DINGTALK_REQUESTS>;
 
 export interface DingTalkEvents {
-  /** To every window. */
+  /** Sent to all windows. */
   "dingtalk:status-changed": [status: DingTalkBotStatus];
 }

@@ -3,7 +3,7 @@ import type { EnvironmentCheckResult } from "../types/environment.ts";
 import { type ByChannel, request } from "./request.ts";
 
 export const ENVIRONMENT_REQUESTS = {
-  /** Whether Node.js and Git are there and new enough. */
+  /** Whether Node.js and Git are installed, and new enough. */
   checkEnvironment: request("environment:check").as<() => EnvironmentCheckResult>(0),
 };
 

@@ -29,11 +29,11 @@ export const FEISHU_REQUESTS = {
   stopFeishuBridge: request("feishu:stop-bridge").as<() => Nothing>(0),
   getFeishuStatus: request("feishu:get-status").as<() => FeishuBotStatus>(0),
   listFeishuBindings: request("feishu:list-bindings").as<() => FeishuChatBinding[]>(0),
-  /** Null when no running bot serves the chat. */
+  /** Returns null if no running bot is responsible for the chat. */
   updateFeishuBinding:
     request("feishu:update-binding").as<(input: UpdateFeishuBindingInput) => FeishuChatBinding | null>(1),
   removeFeishuBinding: request("feishu:remove-binding").as<(chatId: string) => boolean>(1),
-  /** Whether the user sits at the desktop. */
+  /** Reports whether the user is at the computer. */
   reportFeishuPresence: request("feishu:report-presence").as<(report: FeishuPresenceReport) => Nothing>(1),
   getFeishuMultiConfig: request("feishu:get-multi-config").as<() => MultiBotConfig<FeishuBotConfig>>(0),
   saveFeishuBotConfig: request("feishu:save-bot-config").as<(input: SaveFeishuBotInput) => FeishuBotConfig>(1),
@@ -43,7 +43,7 @@ export const FEISHU_REQUESTS = {
   startFeishuBot: request("feishu:start-bot").as<(botId: string) => Nothing>(1),
   stopFeishuBot: request("feishu:stop-bot").as<(botId: string) => Nothing>(1),
   getFeishuMultiStatus: request("feishu:get-multi-status").as<() => BotStatuses<FeishuBridgeStatus>>(0),
-  /** Settles when the user has scanned the code, and saves nothing; a new one ends the one before. */
+  /** Answered when the user has scanned the code. This saves nothing yet. A new registration ends the one before. */
   registerFeishuApp: request("feishu:register-app-start").as<() => FeishuAppRegistration>(0),
   cancelFeishuRegistration: request("feishu:register-app-cancel").as<() => Nothing>(0),
 };
@@ -51,11 +51,11 @@ export const FEISHU_REQUESTS = {
 export type FeishuRequests = ByChannel<typeof FEISHU_REQUESTS>;
 
 export interface FeishuEvents {
-  /** To every window. */
+  /** Sent to all windows. */
   "feishu:status-changed": [status: FeishuBotStatus];
-  /** A bot of any platform has changed, or what one of its chats is bound to. */
+  /** A bot of any platform has changed, or the session, workspace or model of one of its chats. */
   "bots:changed": [];
-  // To the page that began the registration
+  // Sent to the page that has begun the registration
   "feishu:register-app-qrcode": [code: FeishuRegistrationCode];
   "feishu:register-app-status": [status: FeishuRegistrationStatus];
 }

@@ -2,7 +2,7 @@
 import { type ByChannel, request } from "./request.ts";
 
 export const GITHUB_RELEASE_REQUESTS = {
-  /** Like its sisters, rejects: nothing answers it in this edition. */
+  /** Like the other requests here, it is always rejected, because nothing answers it in this edition. */
   getLatestRelease: request("github-release:get-latest").as<() => unknown>(0),
   listReleases: request("github-release:list").as<(options?: unknown) => unknown>(1),
   getReleaseByTag: request("github-release:get-by-tag").as<(tag: string) => unknown>(1),

@@ -1,5 +1,5 @@
-// Every exchange between a page and the core, by channel name. The core's registration, the page bridge and the pages take
-// their types from here: each family declares its channels once, in the file of its name.
+// All messages between pages and the core, by the names of their channels. Each group of channels is declared once, in
+// a file of its own. The core, the bridge and the pages take their types from here.
 
 import type { TeamEvents, TeamRequests } from "../team/contracts.ts";
 import type { AgentEvents, AgentRequests } from "./agent.ts";
@@ -70,7 +70,10 @@ export * from "./voice-dictation.ts";
 export * from "./wechat.ts";
 export * from "./workflow.ts";
 
-/** A page asks, one handler of the core answers. A handler's error rejects the page's call with its message. */
+/**
+ * Requests of pages. Each is answered by one function of the core. If that throws, the page's call is rejected with the
+ * same message.
+ */
 export interface Requests
   extends AgentMarketRequests,
     AgentRequests,
@@ -106,7 +109,7 @@ export interface Requests
     WeChatRequests,
     WorkflowRequests {}
 
-/** The core tells pages, with the values listed. Nobody answers. */
+/** Events that the core sends to pages, with their values. Pages don't answer them. */
 export interface Events
   extends AgentEvents,
     AutomationEvents,
@@ -128,5 +131,5 @@ export interface Events
     WeChatEvents,
     WorkflowEvents {}
 
-/** Like a request, but the page stands still until the core has answered. Only for a page that is closing. */
+/** Requests that block the page until the core has answered. Only used by pages that are closing. */
 export interface SyncSends extends FileSyncSends, ScratchPadSyncSends, SettingsSyncSends {}

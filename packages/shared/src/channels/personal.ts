@@ -84,16 +84,16 @@ export const personalRequestSchema = z.discriminatedUnion("action", [
 
 export type PersonalRequest = z.infer<typeof personalRequestSchema>;
 
-/** What a successful request brings back; which members are there depends on its action. */
+/** The answer to a successful request. Its members depend on the action. */
 export interface PersonalSuccess {
   ok: true;
   snapshot?: PersonalAccountSnapshot;
-  /** The account has changed: the program is about to open again. */
+  /** True if the account has changed, so that the program restarts. */
   restarting?: true;
   message?: string;
-  /** Names the e-mail code that was sent; goes back as `request_id`. */
+  /** Identifies the e-mail with the code. The next request must contain it as `request_id`. */
   challengeId?: string;
-  /** Seconds. */
+  /** In seconds. */
   expiresIn?: number;
   retryAfterSeconds?: number;
   memory?: PersonalMemoryState;
@@ -109,7 +109,7 @@ export interface PersonalFailure {
   ok: false;
   /** A text for the person. */
   error: string;
-  /** The state after a failed payment request. */
+  /** The state of the account after a failed payment request. */
   snapshot?: PersonalAccountSnapshot;
 }
 
@@ -119,10 +119,10 @@ export interface PersonalRequests {
   [PERSONAL_CHANNEL]: { args: [request: PersonalRequest]; reply: PersonalResponse };
 }
 
-/** What every page window finds as its global `personalAPI`. */
+/** The object that all pages find as the global `personalAPI`. */
 export interface PersonalAPI {
-  /** A refusal comes back as a reply with `ok` false. */
+  /** If the request is refused, the call isn't rejected, but `ok` is false in the answer. */
   request(request: PersonalRequest): Promise<PersonalResponse>;
-  /** Gives back what ends the subscription. */
+  /** Returns a function that ends the subscription. */
   onChange(callback: (snapshot: PersonalAccountSnapshot) => void): () => void;
 }

@@ -7,9 +7,12 @@ export const QUICK_TASK_REQUESTS = {
   /** Hides the quick-task window and opens the task in the main window. */
   submitQuickTask: request("quick-task:submit").as<(input: QuickTask) => Nothing>(1),
   hideQuickTask: request("quick-task:hide").as<() => Nothing>(0),
-  /** Focuses the panel after its file dialog: a window manager gives the focus back to ordinary windows only. */
+  /**
+   * Focuses the quick-task window after its file dialog. Window managers only do this by themselves for ordinary
+   * windows.
+   */
   refocusQuickTask: request("quick-task:refocus").as<() => Nothing>(0),
-  /** After a change of the shortcuts in the settings. */
+  /** Called after the shortcuts were changed in the settings. */
   reregisterGlobalShortcuts: request("quick-task:reregister-global-shortcuts").as<() => GlobalShortcutStatus>(0),
   getGlobalShortcutRegistrationStatus: request("quick-task:get-global-shortcut-registration-status").as<
     () => GlobalShortcutStatus
@@ -19,8 +22,8 @@ export const QUICK_TASK_REQUESTS = {
 export type QuickTaskRequests = ByChannel<typeof QUICK_TASK_REQUESTS>;
 
 export interface QuickTaskEvents {
-  /** To the quick-task window, each time it is shown. */
+  /** Sent to the quick-task window each time it is shown. */
   "quick-task:focus": [];
-  /** To the main window. */
+  /** Sent to the main window. */
   "quick-task:open-session": [task: QuickTask];
 }

@@ -1,11 +1,11 @@
-// How a family declares its requests: each once, under the name by which pages call it, with its channel, arguments and
-// reply. The bridge, the handlers and their types follow from these tables.
+// How each group of channels declares its requests. A request is declared once, under the name that pages call, with
+// its channel, arguments and answer. The bridge, the core's handlers and their types are made from these tables.
 
 export interface Request<Channel extends string, Call> {
   readonly channel: Channel;
-  /** How many arguments are always sent, including absent ones: some handlers check the number. */
+  /** How many arguments are always sent, even if some have no value, because some handlers check the number. */
   readonly size: number;
-  /** Never set: it only carries the type. */
+  /** Never has a value, because only its type is used. */
   readonly call?: Call;
 }
 
@@ -24,7 +24,7 @@ export function request<Channel extends string>(channel: Channel) {
 
 type CallOf<Entry> = Entry extends Request<string, infer Call extends AnyCall> ? Call : never;
 
-/** What the core's handlers take and give. */
+/** The arguments and answers of the core's handlers, by channel. */
 export type ByChannel<Table extends RequestTable> = {
   [Member in keyof Table as Table[Member]["channel"]]: {
     args: Parameters<CallOf<Table[Member]>>;
@@ -32,12 +32,12 @@ export type ByChannel<Table extends RequestTable> = {
   };
 };
 
-/** What pages call. */
+/** The functions that pages call. */
 export type Calls<Table extends RequestTable> = {
   readonly [Member in keyof Table]: (
     ...args: Parameters<CallOf<Table[Member]>>
   ) => Promise<ReturnType<CallOf<Table[Member]>>>;
 };
 
-/** The calls that block the page until the answer is there. */
+/** Functions that block the page until the core has answered. */
 export type BlockingCalls<Table extends RequestTable> = { readonly [Member in keyof Table]: CallOf<Table[Member]> };

@@ -1,4 +1,4 @@
-// The room that the data folder takes.
+// The disk space that the data folder takes.
 import type { StorageCleanupOptions, StorageCleanupResult, StorageStats } from "../types/storage.ts";
 import { type ByChannel, request } from "./request.ts";
 

@@ -6,7 +6,7 @@ import { type ByChannel, request } from "./request.ts";
 export const SYSTEM_PROMPT_REQUESTS = {
   getSystemPromptConfig: request("system-prompt:get-config").as<() => SystemPromptConfig>(0),
   createSystemPrompt: request("system-prompt:create").as<(input: SystemPromptInput) => SystemPrompt>(1),
-  /** Changes nothing and gives false if `expected` is given, and the prompt is another one by now, or gone. */
+  /** Returns false without a change if the prompt is no longer the `expected` one, or was deleted. */
   updateSystemPrompt:
     request("system-prompt:update").as<
       (id: string, input: Partial<SystemPromptInput>, expected?: SystemPromptInput) => SystemPrompt | false

@@ -1,5 +1,5 @@
-// What the operating system and the local tools know and do: detected tools, git, opening files and addresses, the
-// clipboard, the calling page's own window, preview windows and screenshots. A refused path gives an empty answer.
+// What the operating system and local tools know and do: detected tools, git, opening files and addresses, the
+// clipboard, the calling page's own window, preview windows and screenshots. If a path is refused, the answer is empty.
 import type { RuntimeStatus } from "../types/environment.ts";
 import type {
   DefaultAppInfo,
@@ -22,7 +22,7 @@ import type { Nothing } from "./nothing.ts";
 import { type ByChannel, request } from "./request.ts";
 
 export const SYSTEM_REQUESTS = {
-  /** As found at the start; null before that. */
+  /** Returns the tools that were found at the start of the program, or null before that. */
   getRuntimeStatus: request("runtime:get-status").as<() => RuntimeStatus | null>(0),
   /** Looks for the tools again. */
   reinitRuntime: request("runtime:reinit").as<() => RuntimeStatus>(0),
@@ -37,43 +37,43 @@ export const SYSTEM_REQUESTS = {
         sessionId?: string,
       ) => GitChangeSet
     >(5),
-  /** The unified diff of the file's changes; empty when there are none. */
+  /** Returns the file's changes as a unified diff, which is empty if there are none. */
   getFileDiff: request("git:get-file-diff").as<(input: GitFileInput) => string>(1),
-  /** The text of a new file. */
+  /** Returns the text of a new file. */
   getUntrackedContent: request("git:get-untracked-content").as<(input: GitFileInput) => string>(1),
   /** Throws the file's changes away. */
   revertFile: request("git:revert-file").as<(input: GitFileInput) => Nothing>(1),
-  /** The whole file before and after. */
+  /** Returns the whole file before and after the changes. */
   getDiffContents: request("git:get-diff-contents").as<(input: GitDiffContentsInput) => GitDiffContents | null>(1),
   listWorktrees: request("git:list-worktrees").as<(repoPath: string, sessionId?: string) => GitWorktree[]>(2),
-  /** Against "origin/main" unless another base is named. */
+  /** Compares the worktree with "origin/main", unless another base is given. */
   getWorktreeChanges:
     request("git:get-worktree-changes").as<
       (worktreePath: string, baseBranch?: string, sessionId?: string) => GitChangeSet
     >(3),
-  /** In the system's browser. Only http and https addresses. */
+  /** Opens an address in the system's browser. Only http and https are allowed. */
   openExternal: request("shell:open-external").as<(url: string) => Nothing>(1),
   writeClipboardText: request("clipboard:write-text").as<(text: string) => Nothing>(1),
-  /** In the default application, or on macOS in the named editor. */
+  /** Opens a file in the default application or, on macOS, in the given editor. */
   systemOpenFile:
     request("shell:system-open-file").as<(filePath: string, appName?: string, access?: FileAccess) => Nothing>(3),
-  /** False when the path leads to nothing. */
+  /** Returns false if the path doesn't exist. */
   showItemInFolder:
     request("shell:show-item-in-folder").as<(filePath: string, candidateBasePaths?: string[]) => boolean>(2),
-  /** Known editors, on macOS only. */
+  /** Returns the known editors that are installed. Only works on macOS. */
   scanEditors: request("shell:scan-editors").as<() => InstalledEditor[]>(0),
   getDefaultAppForFile: request("shell:get-default-app-for-file").as<
     (filePath: string, access?: FileAccess) => DefaultAppInfo | null
   >(2),
-  /** Gives the preview's id. A window that shows the same comes to the front. */
+  /** Returns the preview's id. If a window already shows the same, it comes to the front. */
   openDetachedPreview: request("preview:open-detached").as<(input: DetachedPreviewInput) => string | null>(1),
   getDetachedPreviewData: request("preview:get-detached-data").as<(previewId: string) => DetachedPreviewData | null>(1),
   windowMinimize: request("window:minimize").as<() => Nothing>(0),
-  /** Restores a window that is maximised. */
+  /** Maximises the window, or restores its size if it is maximised already. */
   windowMaximize: request("window:maximize").as<() => Nothing>(0),
   windowClose: request("window:close").as<() => Nothing>(0),
   windowIsMaximized: request("window:is-maximized").as<() => boolean>(0),
-  /** Brings the window to the front, wherever it was, with this session. */
+  /** Brings the window to the front, even if it was hidden or minimised, and shows this session. */
   windowOpenWork: request("window:open-work").as<(work: { sessionId: string; title: string }) => Nothing>(1),
   screenshotCapture: request("screenshot:capture").as<(input: ScreenshotInput) => ScreenshotResult>(1),
 };

@@ -18,22 +18,22 @@ export const VOICE_DICTATION_REQUESTS = {
   updateVoiceDictationSettings: request("voice-dictation:update-settings").as<
     (updates: Partial<VoiceDictationSettings>) => VoiceDictationSettings
   >(1),
-  /** Always says that only a recording can tell. */
+  /** Only answers that a recording is necessary to test the connection. */
   testVoiceDictationConnection: request("voice-dictation:test-connection").as<
     (updates: Partial<VoiceDictationSettings>) => { success: boolean; message: string }
   >(1),
-  /** Starts dictation, or asks the recording page to stop. */
+  /** Starts dictation, or asks the page that is recording to stop. */
   toggleVoiceDictation: request("voice-dictation:toggle").as<() => Nothing>(0),
   startVoiceDictation: request("voice-dictation:start").as<(input: DictationSessionInput) => Nothing>(1),
   sendVoiceDictationAudio: request("voice-dictation:send-audio").as<(input: DictationAudioInput) => Nothing>(1),
-  /** Settles when the text is there; it comes with `onVoiceDictationTranscript`. */
+  /** Answered when the text is complete. The text itself is sent to `onVoiceDictationTranscript`. */
   stopVoiceDictation: request("voice-dictation:stop").as<(input: DictationSessionInput) => Nothing>(1),
   cancelVoiceDictation: request("voice-dictation:cancel").as<(input: DictationSessionInput) => Nothing>(1),
-  /** Puts the text where the user wants it. */
+  /** Inserts the text where the user wants it. */
   commitVoiceDictation: request("voice-dictation:commit").as<(input: { text: string }) => DictationCommitResult>(1),
-  /** The failure is told by the system when another application was the target. */
+  /** If the text was meant for another application, the system shows the failure in a notification. */
   hideVoiceDictation: request("voice-dictation:hide").as<(end?: { failure: string }) => Nothing>(1),
-  /** Changes nothing. */
+  /** Has no effect. */
   resizeVoiceDictation: request("voice-dictation:resize").as<(input: { height: number }) => Nothing>(1),
   checkMicrophonePermission: request("voice-dictation:check-mic-permission").as<() => MicrophonePermission>(0),
   requestMicrophonePermission: request("voice-dictation:request-mic-permission").as<() => MicrophonePermission>(0),
@@ -42,16 +42,16 @@ export const VOICE_DICTATION_REQUESTS = {
 export type VoiceDictationRequests = ByChannel<typeof VOICE_DICTATION_REQUESTS>;
 
 export interface VoiceDictationEvents {
-  /** To the main window. */
+  /** Sent to the main window. */
   "voice-dictation:shown": [target: DictationShownEvent];
-  /** To the indicator window. */
+  /** Sent to the indicator window. */
   "voice-dictation:indicator-state": [state: DictationIndicatorState];
-  /** To the main window: end the recording. */
+  /** Tells the main window to end the recording. */
   "voice-dictation:toggle-stop": [];
-  /** To the page that dictates. */
+  /** Sent to the page that dictates. */
   "voice-dictation:transcript": [transcript: DictationTranscriptEvent];
-  /** To the page that dictates; "idle" to the main window. */
+  /** Sent to the page that dictates. Only "idle" is sent to the main window. */
   "voice-dictation:state": [state: DictationStateEvent];
-  /** To the main window: put this into the composer. */
+  /** Tells the main window to insert this text into the composer. */
   "voice-dictation:insert-text": [insertion: { text: string }];
 }

@@ -5,7 +5,7 @@ import { type ByChannel, request } from "./request.ts";
 
 export const WECHAT_REQUESTS = {
   getWeChatConfig: request("wechat:get-config").as<() => WeChatConfig>(0),
-  /** Settles when the user has scanned the code. */
+  /** Answered when the user has scanned the code. */
   startWeChatLogin: request("wechat:start-login").as<() => Nothing>(0),
   logoutWeChat: request("wechat:logout").as<() => Nothing>(0),
   startWeChatBridge: request("wechat:start-bridge").as<() => Nothing>(0),
@@ -16,6 +16,6 @@ export const WECHAT_REQUESTS = {
 export type WeChatRequests = ByChannel<typeof WECHAT_REQUESTS>;
 
 export interface WeChatEvents {
-  /** To every window. */
+  /** Sent to all windows. */
   "wechat:status-changed": [status: WeChatStatus];
 }
