@@ -1,5 +1,6 @@
-// The one record in which an agent run reports what happens: each converted message, tool step, streamed fragment and
-// end of a run is one `SDKMessage`. The same record, without the streamed fragments, is a line of a session's transcript.
+// The record in which an agent run reports everything that happens. Each message, each step of a tool, each piece of a
+// text that is being written and the end of a run is an `SDKMessage`. The lines of a session's transcript are the same
+// records, without the pieces of texts.
 import type { TypedError } from "./typed-error.ts";
 
 export type SDKMessage =
@@ -28,7 +29,7 @@ export interface ToolUseBlock {
   id: string;
   /** The display name, such as "Read" or "MultiEdit". */
   name: string;
-  /** Normalised for display: file tools carry `file_path`, edits carry `old_string` and `new_string`. */
+  /** Converted for display: file tools have `file_path`, and edits have `old_string` and `new_string`. */
   input: Record<string, unknown>;
 }
 
@@ -39,18 +40,21 @@ export interface ToolResultBlock {
   is_error?: boolean;
 }
 
-/** Made by tools (`data`, `mimeType`) or found in older transcripts (`source`). */
+/** An image from a tool has `data` and `mimeType`. In older transcripts, images have `source` instead. */
 export interface ImageBlock {
   type: "image";
   data?: string;
   mimeType?: string;
   source?: { type: string; media_type?: string; data?: string; url?: string };
-  /** Set by the transcript store in place of image data that made a line too long, with the length it had. */
+  /**
+   * True if the transcript store has removed the image data, because it made a line too long. The next one has its
+   * length.
+   */
   _truncated?: true;
   _originalLength?: number;
 }
 
-/** Blocks of other kinds travel unchanged; treat an unknown `type` as nothing to show. */
+/** Other kinds of blocks are passed on unchanged. Pages don't show a block if they don't know its `type`. */
 export type ContentBlock = TextBlock | ThinkingBlock | ToolUseBlock | ToolResultBlock | ImageBlock;
 
 export interface SDKUsage {
@@ -62,19 +66,23 @@ export interface SDKUsage {
 
 // --- Messages ----------------------------------------------------------------------------------------------------------
 
-/** What any message may carry. Members that begin with an underscore are added by the core process. */
+/** The fields that all messages can have. The core adds those that begin with an underscore. */
 interface MessageBase {
-  /** On every "user", "assistant" and "assistant_delta" message of a run. */
+  /** Present on each "user", "assistant" and "assistant_delta" message of a run. */
   uuid?: string;
-  /** The agent loop's session id; absent on messages that the core wrote into a transcript by itself. */
+  /** The id of the agent loop's session. Absent on messages that the core itself has written into a transcript. */
   session_id?: string;
-  /** Epoch milliseconds when saved; for streamed assistant messages the start of the run. */
+  /**
+   * When the message was saved, in epoch milliseconds. For messages that are still being written, when the run started.
+   */
   _createdAt?: number;
   _channelModelId?: string;
   _channelProvider?: string;
-  /** Converted from a transcript of an older format. */
+  /** True if the message was converted from a transcript in an older format. */
   _legacy?: boolean;
-  /** On messages sent live to pages, so that they can drop those of an older run. */
+  /**
+   * Only present on messages that are sent to pages during a run, so that these can ignore messages of an older one.
+   */
   _velmoraLiveRunStartedAt?: number;
   _velmoraLiveRunGeneration?: number;
 }
@@ -82,16 +90,18 @@ interface MessageBase {
 export interface SDKUserMessage extends MessageBase {
   type: "user";
   message: { role?: "user"; content: string | ContentBlock[] };
-  /** The tool call inside which this happened; null at the top level. */
+  /** The tool call in which this happened, or null if it was outside of one. */
   parent_tool_use_id: string | null;
-  /** The details object of a tool result, as the tool reported it. */
+  /** The details of a tool's result, as the tool has reported them. */
   tool_use_result?: unknown;
   tool_duration_ms?: number;
-  /** Epoch milliseconds, for a person's message that has waited before it was sent. */
+  /** When a person wrote the message, if it had to wait before it was sent. In epoch milliseconds. */
   _writtenAt?: number;
-  /** The person was asked for approval before the tool ran. */
+  /** True if the person was asked for permission before the tool ran. */
   _wasAsked?: true;
-  /** Only on input to a running query: "now" joins the work under way, "next" follows it. */
+  /**
+   * Only used for messages to a running query. "now" adds the message to the present work, and "next" lets it follow.
+   */
   priority?: "now" | "next";
   isReplay?: boolean;
   isSynthetic?: boolean;
@@ -104,15 +114,15 @@ export interface SDKAssistantMessage extends MessageBase {
     content: ContentBlock[];
     usage?: SDKUsage;
     model?: string;
-    /** As the agent loop gives it: "stop", "toolUse", "length", "error", "aborted". */
+    /** The reason from the agent loop: "stop", "toolUse", "length", "error" or "aborted". */
     stop_reason?: string;
   };
   parent_tool_use_id: string | null;
   error?: SDKAssistantError;
   isReplay?: boolean;
-  /** A live preview built from deltas; never stored. */
+  /** True for the preview of a message that is still being written. Never stored. */
   _partial?: boolean;
-  // The error shown with an assistant message that the core made from a failure.
+  // The error that is shown with the message, if the core has made the message from a failure.
   _errorCode?: TypedError["code"];
   _errorTitle?: string;
   _errorDetails?: TypedError["details"];
@@ -139,7 +149,7 @@ export type SDKTerminalReason =
   | "output_validation_failed"
   | "compaction_continuation_limit";
 
-/** Ends one answer of a run. After a resume more may follow: the end of the stream is what ends a run. */
+/** The end of one answer of a run. A resumed run can have more of them, so the run only ends with its stream. */
 export interface SDKResultMessage extends MessageBase {
   type: "result";
   subtype: SDKResultSubtype;
@@ -148,7 +158,7 @@ export interface SDKResultMessage extends MessageBase {
   total_cost_usd?: number;
   terminal_reason: SDKTerminalReason;
   errors?: string[];
-  /** Ends a query that only compacted the context. */
+  /** True at the end of a query that has only compacted the context. */
   isSyntheticCompactionResult?: true;
   skill_activations?: SkillActivation[];
   _durationMs?: number;
@@ -171,41 +181,50 @@ export interface SDKSystemMessage extends MessageBase {
     | "files_changed"
     | "task_notification"
     | (string & {});
-  /** "init": the resolved model id. */
+  /** On "init", the id of the model that is used. */
   model?: string;
-  /** "compacting": it began after a whole turn, not in the middle of one. */
+  /** On "compacting", true if it began after a complete turn, and not in the middle of one. */
   afterCompletedTurn?: boolean;
-  /** "compact_boundary". */
+  /** Present on "compact_boundary", like the next one. */
   summary?: string;
   compactionEstimatedTokensAfter?: number;
-  /** "status". */
+  /** Present on "status", like the next one. */
   compact_result?: "success" | "failed" | "noop";
   compact_error?: string;
-  /** "status": "compacting"; "image_analysis_progress": "running", "stopped", "failed" or "completed". */
+  /**
+   * On "status", this is "compacting". On "image_analysis_progress", it is "running", "stopped", "failed" or
+   * "completed".
+   */
   status?: string;
   /** Text for the person. */
   message?: string;
-  /** "image_analysis_progress". */
+  /** Present on "image_analysis_progress", like the next one. */
   completed?: number;
   total?: number;
-  /** "permission_denied" and "task_notification", found in older transcripts. */
+  /**
+   * This and the next four are present on "permission_denied" and "task_notification", which only older transcripts
+   * have.
+   */
   tool_name?: string;
   decision_reason?: string;
   task_id?: string;
   tool_use_id?: string;
   usage?: { duration_ms?: number; total_tokens?: number; tool_uses?: number };
-  /** "files_changed": what has changed in the session's folders while the run worked. */
+  /** On "files_changed", the files in the session's folders that have changed during the run. */
   files?: ChangedFile[];
-  /** "server_unavailable": the MCP server, if the person can sign in to it through the browser. */
+  /** On "server_unavailable", the MCP server, if the person can sign in to it in the browser. */
   sign_in_to?: string;
 }
 
 export interface ChangedFile {
   path: string;
   updatedAt: number;
-  /** The file didn't exist before the run. */
+  /** True if the file didn't exist before the run. */
   isNew?: true;
-  /** Another run was working in the same folders, for instance a delegated one. Either may have changed the file. */
+  /**
+   * True if another run worked in the same folders, for example a delegated one. Either of them may have changed the
+   * file.
+   */
   isShared?: true;
 }
 
@@ -220,7 +239,7 @@ export interface SDKToolProgressMessage extends MessageBase {
 /** A piece of an assistant message that is still being written. Never stored. */
 export interface SDKAssistantDeltaMessage extends MessageBase {
   type: "assistant_delta";
-  /** The uuid of the assistant message that the pieces build. */
+  /** The uuid of the assistant message to which the piece belongs. */
   uuid: string;
   delta: AssistantDelta;
 }
@@ -243,7 +262,7 @@ export interface AssistantDeltaToolCall {
   arguments?: Record<string, unknown>;
 }
 
-/** Values that replace the computed end of a run. */
+/** Values that are used instead of the computed end of a run. */
 export interface ResultOverride {
   subtype?: SDKResultSubtype;
   terminalReason?: SDKTerminalReason;
@@ -252,7 +271,10 @@ export interface ResultOverride {
 
 // --- Skills used -------------------------------------------------------------------------------------------------------
 
-/** "explicit": asked for in the turn. "read": the agent read the skill's file. Lists of sources keep this order. */
+/**
+ * "explicit" means that the skill was requested in this turn, and "read" that the agent has read the skill's file.
+ * Lists of sources have this order.
+ */
 export type SkillActivationSource = "explicit" | "read";
 
 /** One skill used in a turn. */

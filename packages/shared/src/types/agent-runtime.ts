@@ -1,32 +1,32 @@
-// What crosses between the core and the agent process of a query: the plain half of the query, its tools, approvals and
-// reports. Everything here is plain data, except `CustomToolDefinition.execute`, which stays in the core. Who says what
-// to whom stands in `channels/agent-process.ts`.
+// What the core and the agent process of a query exchange: the data of the query, its tools, approvals and reports. All
+// of it is plain data, except `CustomToolDefinition.execute`, which stays in the core. The messages themselves are
+// declared in `channels/agent-process.ts`.
 import type { SDKUserMessage } from "./agent-message.ts";
 import type { ModelProvider, OfficialCloudMetadata, ReasoningLevel } from "./model-channel.ts";
 
 // --- A query -----------------------------------------------------------------------------------------------------------
 
 /**
- * The half of a query that is plain data. Its other half, the functions, and the whole `AgentQuery` are declared in
- * `src/main/lib/run/agent-adapter.ts`.
+ * The part of a query that is plain data. The other part consists of functions. It is declared in
+ * `src/main/lib/run/agent-adapter.ts`, like the complete `AgentQuery`.
  */
 export interface AgentQueryData {
   /** The application's session id. */
   sessionId: string;
   agentRuntime?: "pi";
-  /** The prompt of a new run, already assembled. */
+  /** The complete prompt of a new run. */
   prompt?: string;
-  /** The uuid of the stored user message; it becomes the id of the durable run. */
+  /** The uuid of the stored user message, which also becomes the id of the durable run. */
   initialUserMessageUuid?: string;
-  /** Continue the session's stored run instead of starting one. */
+  /** True to continue the session's stored run instead of starting a new one. */
   durableResume?: boolean;
-  /** Further text of the person, given when resuming. */
+  /** What the person has written in addition when they resumed the run. */
   resumeInstruction?: string;
-  /** Messages that the transcript already holds; they are not reported again. */
+  /** The messages that are already in the transcript, and aren't reported again. */
   persistedMessageUuids?: string[];
-  /** Compact the session's context instead of running a prompt. */
+  /** True to compact the session's context instead of running a prompt. */
   compactRequest?: boolean;
-  /** The run is only recorded, and ends as paused at once, without asking a model. */
+  /** True if the run is only recorded. It then ends as paused at once, without asking a model. */
   beginsPaused?: boolean;
 
   model?: string;
@@ -50,49 +50,54 @@ export interface AgentQueryData {
   additionalDirectories?: string[];
   systemPrompt?: string;
   /**
-   * Those parts of the system prompt that may change while a session goes on, by name. Only the changed ones are sent
-   * to the model again.
+   * The parts of the system prompt that can change during a session, by name. Only those that have changed are sent to
+   * the model again.
    */
   systemPromptSections?: Record<string, string>;
-  /** What the section "plan_mode" says in plan mode and outside of it, since the mode may change during the run. */
+  /**
+   * The texts of the section "plan_mode" in plan mode and outside of it. The run needs both, because its mode can
+   * change.
+   */
   planModeSections?: Record<"planning" | "free", string>;
   projectInstructionFiles?: { path: string; content: string }[];
   projectInstructionScope?: { projectRoot: string; initialSources: ProjectInstructionSource[] };
   /** The agent loop's configuration folder. */
   piAgentDir?: string;
-  /** Folder of the agent loop's session files; the durable records lie in its "durable". */
+  /** The folder with the agent loop's session files. Its subfolder "durable" contains the records of durable runs. */
   piSessionDir: string;
-  /** The agent loop's session to continue. */
+  /** The agent loop's session that is continued. */
   resumeSessionId?: string;
   /** The only folders whose skills this run may use. */
   additionalSkillPaths?: string[];
-  /** Skills that the person named explicitly. */
+  /** The skills that the person has named explicitly. */
   skillMentions?: string[];
   /** The agent data folder, for the session's media. */
   mediaDataDir?: string;
 
-  /** Whether nobody watches the run, so that it can't wait for an answer for long. */
+  /** True if nobody watches the run, so that it can't wait long for an answer. */
   isUnattended?: boolean;
   maxTurns?: number;
   maxBudgetUsd?: number;
   outputFormat?: AgentOutputFormat;
-  /** The core decides about approvals; the adapter does not read this. */
+  /** Only used by the core, which decides about approvals. */
   permissionMode?: string;
-  /** Epoch milliseconds; when the core began to count the run. */
+  /** When the run started for the core, in epoch milliseconds. */
   retryRunStartedAt?: number;
 }
 
-/** A message that a person has written in a session, as they wrote it. */
+/** A message of a person in a session, exactly as they have written it. */
 export interface SaidMessage {
   uuid: string;
-  /** Its entry in the agent loop's session. Absent for messages of the current run, and if that session was lost. */
+  /**
+   * The message's id in the agent loop's session. Absent for messages of the present run, and if that session was lost.
+   */
   entryId?: string;
   text: string;
   /** Epoch milliseconds. */
   at: number;
 }
 
-/** A query as it crosses the boundary. */
+/** A query as it is sent to the agent process. */
 export interface SerializedAgentQuery extends AgentQueryData {
   hasFreshOfficialApiKey?: true;
   customTools?: CustomToolDescriptor[];
@@ -116,12 +121,12 @@ export interface AgentRuntimeEnv {
   wslDistro?: string;
 }
 
-/** An instruction file of a project, as read. */
+/** An instruction file of a project, with its content. */
 export interface ProjectInstructionSource {
   path: string;
-  /** Relative to the project's root, with "/". */
+  /** The path relative to the project's root, with "/" on all systems. */
   relativePath: string;
-  /** The file's folder relative to the root; "." for the root. */
+  /** The file's folder relative to the project's root, which is "." for the root itself. */
   scopeRoot: string;
   kind: "agents" | "claude";
   content: string;
@@ -131,27 +136,36 @@ export interface ProjectInstructionSource {
 
 // --- Tools -------------------------------------------------------------------------------------------------------------
 
-/** The `AbortSignal` of whoever uses this package; the package itself knows neither Node.js nor a page. */
+/**
+ * The type `AbortSignal`, if the code that uses this package has one. The package itself needs neither Node.js nor a
+ * browser.
+ */
 export type CallSignal = typeof globalThis extends { AbortSignal: { prototype: infer Signal } } ? Signal : unknown;
 
-/** What the model is told about a tool: everything but its execution. */
+/** Everything about a tool except the function that runs it. */
 export interface CustomToolDescriptor {
-  /** The name that the model calls. */
+  /** The name with which the model calls the tool. */
   name: string;
-  /** Shown to the person. */
+  /** The name that people see. */
   label: string;
-  /** Read by the model. */
+  /** The description for the model. */
   description: string;
-  /** One line for the system prompt's summary of tools. */
+  /** One line about the tool, for the summary in the system prompt. */
   promptSnippet?: string;
-  /** A JSON schema of type "object". */
+  /** The arguments, as a JSON schema of type "object". */
   parameters: object;
-  /** "deferred": found through the tool search, not listed from the start. "model-only": out of reach of scripts. */
+  /**
+   * A "deferred" tool isn't listed from the start, so the model must search for it. A "model-only" one can't be called
+   * by scripts.
+   */
   exposure?: "direct" | "deferred" | "model-only";
-  /** The group of a deferred tool, such as its MCP server. */
+  /** The group to which a deferred tool belongs, such as its MCP server. */
   namespace?: { name: string; description?: string };
   annotations?: Record<string, unknown>;
-  /** The argument `result` is checked against it as the model sent it, before the agent loop converts anything. */
+  /**
+   * A schema for the argument `result`. It is checked as the model has sent it, before the agent loop converts
+   * anything.
+   */
   resultSchema?: object;
   /** The JSON schema of `structuredContent`. */
   outputSchema?: object;
@@ -159,17 +173,17 @@ export interface CustomToolDescriptor {
 
 /** A tool that the core supplies to a run. Its arguments and results must be plain data. */
 export interface CustomToolDefinition extends CustomToolDescriptor {
-  /** A thrown error's message reaches the model as the failure of the call. */
+  /** If this throws, the call has failed, and the model gets the message of the error. */
   execute(toolCallId: string, input: Record<string, unknown>, signal?: CallSignal): Promise<ToolResult>;
 }
 
 export interface ToolResult {
-  /** What the model reads. Image data is base64. */
+  /** The content that the model reads. Images are in base64. */
   content: ({ type: "text"; text: string } | { type: "image"; data: string; mimeType: string })[];
-  /** The structured result, stored with the transcript as `tool_use_result`. */
+  /** The structured result, which is stored in the transcript as `tool_use_result`. */
   details?: unknown;
   structuredContent?: unknown;
-  /** Ends the agent's turn after this call. */
+  /** True if the agent's turn ends after this call. */
   terminate?: boolean;
 }
 
@@ -178,7 +192,7 @@ export interface ToolApprovalOptions {
   displayName?: string;
   description?: string;
   title?: string;
-  /** Set when the call comes from a sub-agent of the run. */
+  /** Only present if a sub-agent of the run has made the call. */
   agentID?: string;
   decisionReason?: string;
   decisionReasonType?: string;
@@ -188,9 +202,9 @@ export interface ToolApprovalOptions {
 export type PermissionDecision =
   | {
       behavior: "allow";
-      /** The input to run with, in its approval form; absent: the input as it came. */
+      /** The input with which the tool runs, in the form that approvals use. If absent, the original input is used. */
       updatedInput?: Record<string, unknown>;
-      /** The permission mode that an approved plan continues in. */
+      /** The permission mode in which the agent continues after its plan was approved. */
       targetMode?: string;
     }
   | { behavior: "deny"; message: string };
@@ -198,7 +212,7 @@ export type PermissionDecision =
 // --- What a running query receives -------------------------------------------------------------------------------------
 
 export interface QueuedMessageOptions {
-  /** Cut off the reply that is being written and answer this message next. */
+  /** True to stop the answer that is being written, and to answer this message next. */
   interrupt?: boolean;
   skillMentions?: string[];
 }

@@ -1,14 +1,15 @@
-// An agent session: its record in the session index, the messages sent to it, and what its run asks the user.
+// An agent session: its record in the index of sessions, the messages that are sent to it, and the questions of its
+// runs to the user.
 
 import type { VelmoraPermissionMode } from "../config/permission-modes.ts";
 import type { SDKMessage } from "./agent-message.ts";
 import type { ReasoningLevel } from "./model-channel.ts";
 import type { SpecialistSnapshot } from "./specialist.ts";
 
-/** The agent loop behind every run. Older sessions may name "claude", a retired runtime. */
+/** The agent loop that runs an agent. Older sessions may have "claude", which is no longer supported. */
 export type AgentRuntime = "pi" | "claude";
 
-/** Who started a run; absent means the user, from the desktop. */
+/** Who has started a run. If absent, it was the user at the desktop. */
 export type AgentRunTrigger = "user" | "automation" | "delegation";
 
 export type DelegationStatus = "running" | "completed" | "failed" | "cancelled" | "interrupted";
@@ -23,9 +24,11 @@ export interface ActiveWorktree {
   selectedAt: number;
 }
 
-/** The input of a durable run, kept while its work is unfinished so that it can be resumed after a restart. */
+/**
+ * The input of a durable run. It is kept until the work is finished, so that the run can be resumed after a restart.
+ */
 export interface DurableRunInput {
-  /** The message with which the run was admitted. */
+  /** The message with which the run began. */
   userMessageUuid?: string;
   channelId?: string;
   modelId?: string;
@@ -37,26 +40,32 @@ export interface DurableRunInput {
   mentionedCalendarEventIds?: string[];
   triggeredBy?: AgentRunTrigger;
   automationContext?: string;
-  /** The mode in force when the run was interrupted: a planning run must not come back able to write. */
+  /**
+   * The mode in which the run was interrupted. A run in plan mode must not be able to change files when it is resumed.
+   */
   permissionModeOverride?: VelmoraPermissionMode;
-  /** The message itself, as long as the agent's process hasn't taken it. The run then begins in place of going on. */
+  /**
+   * The message itself, until the agent's process has received it. As long as it is here, a resumed run begins with it.
+   */
   untaken?: Pick<AgentSendMessageInput, "userMessage" | "rawUserMessage" | "mentionedAgentIds">;
 }
 
-/** Marks a session of the retired runtime, whose transcript can only be read. */
+/** Marks a session of an agent loop that is no longer supported. Its transcript can only be read. */
 export interface LegacyTranscriptMark {
   sourceRuntime: "claude";
   continuationRequired: true;
 }
 
 /**
- * One session of "agent-sessions.json". Only `id`, `title`, `createdAt` and `updatedAt` are always there; a field
- * without a value is not written. Times are epoch milliseconds.
+ * A session in "agent-sessions.json". Only `id`, `title`, `createdAt` and `updatedAt` are always present. Fields
+ * without a value aren't stored. Times are in epoch milliseconds.
  */
 export interface AgentSessionMeta {
   id: string;
   title: string;
-  /** The title that automatic titling fell back to; while the title still equals it, it may be replaced. */
+  /**
+   * The title that was chosen because the model gave none. As long as the session has this title, it can be replaced.
+   */
   autoTitleFallback?: string;
   createdAt: number;
   updatedAt: number;
@@ -69,33 +78,36 @@ export interface AgentSessionMeta {
   channelId?: string;
   modelId?: string;
   reasoningLevel?: ReasoningLevel;
-  /** The reasoning level of older records, read only when `reasoningLevel` is absent. */
+  /** The reasoning level in older records. Only used if `reasoningLevel` is absent. */
   openAIThinkingLevel?: ReasoningLevel;
   codexFastMode?: boolean;
-  /** Absent means the default mode. */
+  /** If absent, the default mode is used. */
   permissionMode?: VelmoraPermissionMode;
   agentRuntime?: AgentRuntime;
 
   // Workspace and folders
-  /** Absent for a session outside every workspace. */
+  /** Absent if the session doesn't belong to a workspace. */
   workspaceId?: string;
-  /** Whether the agent works in the workspace's files or in the session's own folder (also when absent). */
+  /**
+   * Whether the agent works in the workspace's files or in the session's own folder. If absent, it is the session's
+   * folder.
+   */
   agentCwdMode?: "project" | "session";
   activeWorktree?: ActiveWorktree;
   attachedDirectories?: string[];
   attachedFiles?: string[];
 
-  // Bindings to the agent loop
+  // The session's records in the agent loop
   sdkSessionId?: string;
   piSessionFile?: string;
-  /** Transcript message uuid to the id of its entry in the agent loop's session file. Never sent to pages. */
+  /** For each message in the transcript, the id of its entry in the agent loop's session file. Never sent to pages. */
   piEntryBindings?: Record<string, string>;
-  /** Which message has brought the agent each reply of a named specialist. */
+  /** For each reply of a named specialist, the message with which the agent got it. */
   toldSpecialistReplies?: Record<string, string>;
-  /** True while the session's durable run holds unfinished work. */
+  /** True while the session has an unfinished durable run. */
   durablePending?: boolean;
   durableInput?: DurableRunInput;
-  /** The message to which the conversation was taken back, until the next run. Files were not taken back with it. */
+  /** The message to which the conversation was taken back, until the next run. Files weren't changed back. */
   resumeAtMessageUuid?: string;
   forkSourceDir?: string;
   forkSourceSdkSessionId?: string;
@@ -103,40 +115,40 @@ export interface AgentSessionMeta {
 
   // How the last run ended
   stoppedByUser?: boolean;
-  /** Until the person has opened the session since. */
+  /** How the last run has ended, until the person opens the session. */
   unseenEnd?: "finished" | "failed";
   completedButUnconfirmed?: boolean;
   manualWorking?: boolean;
 
   // Delegation and automation
-  /** The session that delegated this one. */
+  /** The session that has delegated work to this one. */
   parentSessionId?: string;
-  /** The top session of the delegation tree. */
+  /** The session from which all these delegations come. */
   rootSessionId?: string;
-  /** The delegation's id; for a workflow step the run id, "/" and the step key. */
+  /** The id of the delegation. For a step of a workflow, it is the id of the run, "/" and the key of the step. */
   sourceDelegationId?: string;
   delegationRole?: string;
   delegationGoal?: string;
-  /** 1 for a direct child. */
+  /** 1 if the first session has delegated the work directly to this one, 2 for the next level, and so on. */
   delegationDepth?: number;
   delegationModelFallbackNote?: string;
   delegationStatus?: DelegationStatus;
   /**
-   * The parent's tool call that has told it of the delegation's end; empty as long as none has. Absent for steps of
-   * workflows, and for delegations from before this was noted.
+   * The tool call by which the other session has learned that the delegated work has ended. Empty if it doesn't know
+   * yet. Absent for steps of workflows, and for delegations from before this was recorded.
    */
   endToldBy?: string;
   sourceMentionMessageUuid?: string;
   /** The scheduled task that created the session. */
   sourceAutomationId?: string;
-  /** True once someone other than the scheduler has sent a message to an automation's session. */
+  /** True if someone other than the scheduler has sent a message to the session of a scheduled task. */
   automationGraduated?: boolean;
 
-  // Specialist: set once, both together
+  // The specialist. Both are set at the same time, and never change
   specialistId?: string;
   specialistSnapshot?: SpecialistSnapshot;
 
-  // Team edition: all four or none
+  // Only used by the team edition, which sets either all four or none
   tenantId?: number;
   teamAgentId?: number;
   configVersionId?: number;
@@ -147,14 +159,14 @@ export interface AgentSessionMeta {
 export interface AgentSessionIndex {
   version: number;
   sessions: AgentSessionMeta[];
-  /** Whether older records have been given the reasoning level that is now the default. */
+  /** Whether older records have got the reasoning level that is now the default. */
   openAIThinkingDefaultEnabledMigrationCompleted?: boolean;
 }
 
-/** The session record as pages get it with a run's completion. */
+/** The session's record, as pages get it at the end of a run. */
 export type AgentSessionView = Omit<AgentSessionMeta, "piEntryBindings">;
 
-/** What a message may point the agent to. */
+/** Things to which a message can refer. */
 export interface AgentMessageMentions {
   /** Skill slugs. */
   mentionedSkills?: string[];
@@ -167,7 +179,7 @@ export interface AgentMessageMentions {
   mentionedAgentIds?: string[];
 }
 
-/** What a message to a specialist takes along into the specialist's session. */
+/** The references of a message that are also passed on to a specialist's session. */
 export type MessageReferences = Pick<
   AgentSendMessageInput,
   "mentionedSkills" | "mentionedMcpServers" | "mentionedSessionIds" | "additionalDirectories"
@@ -176,9 +188,9 @@ export type MessageReferences = Pick<
 /** A request to run one user message in a session. */
 export interface AgentSendMessageInput extends AgentMessageMentions {
   sessionId: string;
-  /** The text for the model, markers included; empty when a pending run is resumed. */
+  /** The text for the model, including markers. Empty if an unfinished run is resumed. */
   userMessage: string;
-  /** The text as the user typed it: saved in the transcript and used for titles. */
+  /** The text exactly as the user has typed it. It is saved in the transcript, and used for titles. */
   rawUserMessage?: string;
   /** The uuid under which the user message is saved. */
   userMessageUuid?: string;
@@ -191,27 +203,29 @@ export interface AgentSendMessageInput extends AgentMessageMentions {
   permissionModeOverride?: VelmoraPermissionMode;
   automationContext?: string;
   triggeredBy?: AgentRunTrigger;
-  /** Epoch milliseconds; now when absent. */
+  /** When the run started, in epoch milliseconds. If absent, it starts now. */
   startedAt?: number;
-  /** When the person wrote the message, if it has waited since. */
+  /** When the person wrote the message, if it had to wait since then. */
   writtenAt?: number;
-  /** A generation reserved by the run queue; removed from whatever pages and other callers send. */
+  /**
+   * The number that the run queue has reserved for the run. It is ignored if it comes from a page or another caller.
+   */
   runGeneration?: number;
-  /** Continue the session's pending durable run instead of sending a new message. */
+  /** True to continue the session's unfinished durable run instead of sending a new message. */
   resumePending?: boolean;
-  /** Run the last message again after this error record, which is removed first. */
+  /** The record of an error. It is removed, and the last message before it runs again. */
   retryOfErrorUuid?: string;
-  /** Edit this earlier user message and go on from there. */
+  /** An earlier user message that this one replaces. The conversation continues from there. */
   editOfMessageUuid?: string;
-  /** The waiting message that this run serves. */
+  /** The waiting message for which this run is started. */
   queueMessageId?: string;
-  /** "now" puts the message into the running turn, "after_current" makes it wait for the next run. */
+  /** "now" adds the message to the running turn, and "after_current" lets it wait for the next run. */
   dispatch?: "now" | "after_current";
-  /** With `dispatch` "now": interrupt the current turn first. */
+  /** True to interrupt the present turn first. Only used if `dispatch` is "now". */
   interrupt?: boolean;
 }
 
-/** A message to put into the turn that is running. */
+/** A message that is added to the running turn. */
 export interface AgentQueueMessageInput
   extends Pick<
     AgentMessageMentions,
@@ -226,10 +240,10 @@ export interface AgentQueueMessageInput
   writtenAt?: number;
 }
 
-/** A message to run as soon as the session allows it. `queueMessageId` identifies it while it waits. */
+/** A message that runs as soon as the session is free. `queueMessageId` identifies it while it waits. */
 export type AgentEnqueueMessageInput = AgentSendMessageInput & { queueMessageId: string };
 
-/** What became of a submitted message: put into the running turn, started as a run of its own, or waiting. */
+/** What has happened to a message: it was added to the running turn, has started a run of its own, or is waiting. */
 export interface AgentSubmitResult {
   disposition: "injected" | "started" | "queued";
 }
@@ -239,19 +253,21 @@ export interface QueuedAgentMessage {
   /** The message exactly as it was submitted. */
   input: AgentEnqueueMessageInput;
   queuedAt: number;
-  /** The session was stopped or has failed since. The message waits until the person has it go on. */
+  /**
+   * True if the session was stopped or has failed since then. The message now waits until the person lets it continue.
+   */
   isHeld?: boolean;
 }
 
 export interface MoveQueuedMessageInput {
   sessionId: string;
-  /** The waiting message to move, and the one beside which it goes. */
+  /** The message that is moved, and the one next to which it is put. */
   sourceId: string;
   targetId: string;
   placement: "before" | "after";
 }
 
-/** Tells a page that a waiting message has become a run. */
+/** Tells a page that the run of a waiting message has started. */
 export interface QueuedMessageStatus {
   sessionId: string;
   /** The message's `queueMessageId`. */
@@ -268,7 +284,10 @@ export interface AgentSessionSnapshot {
   sessionId: string;
   startedAt: number;
   runGeneration: number;
-  /** For a page that has just opened: what the transcript doesn't hold yet, the reply under way included. */
+  /**
+   * What the transcript doesn't contain yet, including the answer that is being written. For pages that have just
+   * opened.
+   */
   messages?: SDKMessage[];
 }
 
@@ -276,17 +295,17 @@ export interface AgentSessionSnapshot {
 
 export type DangerLevel = "safe" | "normal" | "dangerous";
 
-/** A tool call that waits for the user's yes or no. */
+/** A tool call that waits for the user's permission. */
 export interface PermissionRequest {
   requestId: string;
   sessionId: string;
-  /** The call that waits. */
+  /** The id of the waiting tool call. */
   toolUseId?: string;
   toolName: string;
   toolInput: Record<string, unknown>;
   /** One line that says what the tool is about to do. */
   description: string;
-  /** The whole command of a shell call. */
+  /** The complete command, if the tool runs one. */
   command?: string;
   dangerLevel: DangerLevel;
   decisionReason?: string;
@@ -295,7 +314,7 @@ export interface PermissionRequest {
   sdkDisplayName?: string;
   sdkTitle?: string;
   sdkDescription?: string;
-  /** False hides the always-allow button. */
+  /** If false, the user can't choose to always allow such calls. */
   allowAlways?: boolean;
 }
 
@@ -329,17 +348,19 @@ export interface AskUserRequest {
 
 export interface AskUserResponse {
   requestId: string;
-  /** Answer text by question text. */
+  /** The answers, by the texts of their questions. */
   answers: Record<string, string>;
 }
 
-/** Something that the agent wants to do once its plan is approved. */
+/** Something that the agent wants to do after its plan was approved. */
 export interface AllowedPrompt {
   tool: string;
   prompt: string;
 }
 
-/** The plan file as it was when it was submitted; a change before the approval calls for a new submission. */
+/**
+ * The file with the plan, as the agent has submitted it. If it changes before the approval, it must be submitted again.
+ */
 export interface PlanDocument {
   filePath: string;
   displayName: string;
@@ -359,11 +380,11 @@ export interface ExitPlanRequest {
 export interface ExitPlanResponse {
   requestId: string;
   action: "approve_bypass" | "deny" | "feedback";
-  /** What the agent should change, with `action` "feedback". */
+  /** What the agent should change. Only present if `action` is "feedback". */
   feedback?: string;
 }
 
-/** All questions that wait for the user, of all sessions, oldest first. */
+/** Everything that waits for an answer of the user, in all sessions, beginning with the oldest. */
 export interface PendingAgentRequests {
   permissions: PermissionRequest[];
   askUsers: AskUserRequest[];
@@ -374,15 +395,15 @@ export interface PendingAgentRequests {
 
 export interface ForkSessionInput {
   sessionId: string;
-  /** The finished answer from which the new session goes on. */
+  /** The finished answer after which the new session continues. */
   upToMessageUuid: string;
-  /** The model of the new session; the source's when absent. */
+  /** The model of the new session. If absent, it is that of the original session. */
   modelId?: string;
 }
 
 export interface RewindSessionInput {
   sessionId: string;
-  /** The answer to go back to. */
+  /** The answer to which the conversation goes back. */
   assistantMessageUuid: string;
 }
 
@@ -394,7 +415,7 @@ export interface FileRewindResult {
 }
 
 export interface RewindSessionResult {
-  /** How many messages the transcript still has. */
+  /** How many messages are left in the transcript. */
   remainingMessages: number;
   fileRewind: FileRewindResult;
 }
@@ -411,14 +432,14 @@ export interface GenerateAgentTitleInput {
   sessionId?: string;
 }
 
-/** A session whose transcript holds the searched text. */
+/** A session whose transcript contains the searched text. */
 export interface AgentSessionSearchHit {
   sessionId: string;
   sessionTitle: string;
   messageId: string;
   role: "user" | "assistant" | "tool" | "status";
   snippet: string;
-  /** Where the match begins in the snippet, and how long it is. */
+  /** The position and the length of the searched text in the snippet. */
   matchStart: number;
   matchLength: number;
   archived?: boolean;
@@ -431,7 +452,7 @@ export interface SessionReferenceSearchInput {
   excludeSessionId?: string;
 }
 
-/** A session that a message may refer to. */
+/** A session to which a message can refer. */
 export interface SessionReferenceResult {
   sessionId: string;
   title: string;
@@ -439,6 +460,6 @@ export interface SessionReferenceResult {
   workspaceSlug?: string;
   updatedAt: number;
   matchSource: "recent" | "title" | "message";
-  /** Only with `matchSource` "message". */
+  /** Only present if `matchSource` is "message". */
   snippet?: string;
 }

@@ -1,6 +1,6 @@
-// What happens during an agent run, as one stream: the core publishes it for each session, and pages, bots and the
-// phone follow it. Everything that is live carries the run's start time and generation, so that what an older run left
-// behind can be dropped.
+// Everything that happens during an agent run, as one stream of events. The core sends it for each session, and pages,
+// bots and the phone follow it. Events contain the start time and the number of their run, so that those of an older
+// run can be ignored.
 import type { VelmoraPermissionMode } from "../config/permission-modes.ts";
 import type { AssistantDelta, SDKMessage } from "./agent-message.ts";
 import type {
@@ -14,7 +14,7 @@ import type {
   PermissionRequest,
 } from "./agent-session.ts";
 
-/** A text offered as the next user message. */
+/** A text that is offered to the user as the next message. */
 export interface PromptSuggestion {
   type: "prompt_suggestion";
   suggestion: string;
@@ -22,9 +22,9 @@ export interface PromptSuggestion {
 
 /** Pieces of one assistant message that is still being written. */
 export interface AgentStreamDelta {
-  /** The assistant message that the pieces build. */
+  /** The uuid of the assistant message to which the pieces belong. */
   uuid: string;
-  /** In the order in which they were written. */
+  /** The pieces in the order in which they were written. */
   deltas: AssistantDelta[];
   /** The agent loop's own session id. */
   session_id: string;
@@ -38,7 +38,7 @@ export type AgentStreamPayload =
   | { kind: "sdk_delta"; delta: AgentStreamDelta }
   | { kind: "velmora_event"; event: VelmoraEvent };
 
-/** The body of "agent:stream:event". */
+/** The content of the event "agent:stream:event". */
 export interface AgentStreamEvent {
   sessionId: string;
   payload: AgentStreamPayload;
@@ -47,7 +47,7 @@ export interface AgentStreamEvent {
 export interface RetryProgress {
   attempt: number;
   maxAttempts: number;
-  /** Counted over all retries of the run. */
+  /** The number of this attempt among all attempts of the run. */
   totalAttempt: number;
   maxTotalAttempts: number;
   runStartedAt: number;
@@ -63,7 +63,7 @@ export interface RetryAttemptData {
   delaySeconds: number;
 }
 
-/** A retry is due, has succeeded, or was the last one and failed. */
+/** Reports that there will be another attempt, that an attempt was successful, or that the last one has failed. */
 export type RetryUpdate = RetryProgress &
   (
     | {
@@ -71,7 +71,7 @@ export type RetryUpdate = RetryProgress &
         scheduledAt: number;
         delaySeconds: number;
         reason: string;
-        /** The provider is busy. The reason is a sentence for the person. */
+        /** True if the provider is busy. The reason is then a sentence for the person. */
         isBusy?: true;
       }
     | { status: "cleared" }
@@ -86,18 +86,18 @@ interface DelegationBlock {
   createdAt: number;
 }
 
-/** A delegated session waits for an answer that its parent may give. */
+/** A delegated session waits for an answer, which the session that has delegated the work can give. */
 export type DelegationBlockedEvent = DelegationBlock &
   (
     | { type: "ask_user"; askUserRequestId: string; askUserQuestions: AskUserQuestion[] }
     | { type: "permission"; permissionRequestId: string; permissionToolName: string }
   );
 
-/** Side events of a run. A resolution may arrive twice; the second one changes nothing. */
+/** Other events of a run. If an answer to a request is reported twice, the second event has no effect. */
 export type VelmoraEvent =
   | { type: "run_started"; startedAt: number; runGeneration: number }
   | {
-      /** A run started by a bot, an automation, a delegation or the phone. */
+      /** A run was started by a bot, a scheduled task, a delegation or the phone. */
       type: "external_run_started";
       source: string;
       sessionId: string;
@@ -125,11 +125,11 @@ export type VelmoraEvent =
   | { type: "enter_plan_mode"; sessionId: string }
   | { type: "plan_mode_changed"; sessionId: string; active: boolean; source: "initial" | "tool" | "permission" }
   | { type: "permission_mode_changed"; mode: VelmoraPermissionMode }
-  /** Someone other than the scheduler has taken over an automation's session. */
+  /** Someone other than the scheduler has sent a message to the session of a scheduled task. */
   | { type: "automation_graduated" }
   | { type: "delegation_blocked"; delegationId: string; blockedEvent: DelegationBlockedEvent };
 
-/** The body of "agent:stream:error", which comes before the completion of a failed run. */
+/** The content of the event "agent:stream:error". The event for the end of the run follows it. */
 export interface AgentStreamErrorPayload {
   sessionId: string;
   /** Shown to the user. */
@@ -137,24 +137,27 @@ export interface AgentStreamErrorPayload {
   runGeneration?: number;
 }
 
-/** The body of "agent:stream:complete". What the run has said stands in the session's transcript by now. */
+/**
+ * The content of the event "agent:stream:complete". The transcript already contains everything that was said in the
+ * run.
+ */
 export interface AgentStreamCompletePayload {
   sessionId: string;
   triggeredBy?: AgentRunTrigger;
   stoppedByUser?: boolean;
   startedAt?: number;
   runGeneration?: number;
-  /** Subtype and error texts of the run's result, when there was one. */
+  /** The subtype and the errors of the run's result, if there was one. */
   resultSubtype?: string;
   resultErrors?: string[];
-  /** Also when only the transcript says so. */
+  /** Also true if only the transcript shows that the run has failed. */
   hasFailed?: boolean;
-  /** The run stays open for background tasks; another completion follows. */
+  /** True if the run stays open for tasks in the background. Another such event follows. */
   backgroundTasksPending?: boolean;
   session?: AgentSessionView;
 }
 
-/** The body of "agent:title-updated". */
+/** The content of the event "agent:title-updated". */
 export interface AgentTitleUpdate {
   sessionId: string;
   title: string;

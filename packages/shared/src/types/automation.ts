@@ -1,28 +1,30 @@
-// Scheduled tasks: stored prompts that the scheduler runs as agent sessions.
+// Scheduled tasks: stored prompts that the scheduler runs in agent sessions.
 import type { VelmoraPermissionMode } from "../config/permission-modes.ts";
 import type { AgentRuntime } from "./agent-session.ts";
 
 export type AutomationScheduleType = "once" | "interval" | "daily" | "weekly" | "monthly";
 
-/** Only the members that belong to the schedule type matter. */
+/** When a task runs. Only the fields for its schedule type are used. */
 export interface AutomationSchedule {
   scheduleType: AutomationScheduleType;
-  /** "interval". */
+  /** Used for "interval". */
   intervalMinutes?: number;
-  /** "daily", "weekly" and "monthly": local time as HH:MM. */
+  /** The local time as HH:MM, for "daily", "weekly" and "monthly". */
   timeOfDay?: string;
-  /** "weekly": 0 is Sunday. */
+  /** Used for "weekly". 0 is Sunday. */
   dayOfWeek?: number;
-  /** "monthly". */
+  /** Used for "monthly". */
   dayOfMonth?: number;
-  /** "once": epoch milliseconds. */
+  /** Used for "once", in epoch milliseconds. */
   scheduledAt?: number;
 }
 
-/** "daily": the runs of one day continue one session. "reuse": each run continues the session of the last one. */
+/**
+ * With "daily", all runs of a day use the same session. With "reuse", each run continues the session of the last one.
+ */
 export type AutomationSessionMode = "daily" | "reuse";
 
-/** A Feishu chat that hears of the results. */
+/** A Feishu chat that gets a message about the results. */
 export interface AutomationNotificationTarget {
   type: "feishu";
   botId: string;
@@ -33,12 +35,15 @@ export interface AutomationNotificationTarget {
 
 export interface AutomationRun {
   runAt: number;
-  /** Empty when no session was reached. */
+  /** Empty if the run never had a session. */
   sessionId: string;
   status: "success" | "error" | "skipped";
   durationMs?: number;
   error?: string;
-  /** The error was no fault of the task's: the network or the model was away, or a person stopped the run. */
+  /**
+   * True if the error isn't the task's fault: the network or the model wasn't available, or a person has stopped the
+   * run.
+   */
   isExcused?: boolean;
   skipReason?: string;
 }
@@ -46,7 +51,7 @@ export interface AutomationRun {
 interface AutomationSettings extends AutomationSchedule {
   name: string;
   prompt: string;
-  /** No limit when absent. */
+  /** If absent, there is no limit. */
   maxRuns?: number;
   agentRuntime?: AgentRuntime;
   channelId?: string;
@@ -55,11 +60,11 @@ interface AutomationSettings extends AutomationSchedule {
   permissionMode?: VelmoraPermissionMode;
   sessionMode?: AutomationSessionMode;
   notificationTargets?: AutomationNotificationTarget[];
-  /** The session in which an agent made the task. */
+  /** The session in which an agent has created the task. */
   sourceSessionId?: string;
 }
 
-/** One task of "automations.json". */
+/** A task in "automations.json". */
 export interface Automation extends AutomationSettings {
   id: string;
   active: boolean;
@@ -67,20 +72,20 @@ export interface Automation extends AutomationSettings {
   updatedAt: number;
   nextRunAt?: number;
   runCount?: number;
-  /** Newest first. */
+  /** The latest run comes first. */
   runHistory: AutomationRun[];
   lastRunAt?: number;
   lastSessionId?: string;
   consecutiveFailures?: number;
   completedAt?: number;
-  /** The run under way. Found after a start, it was cut off. */
+  /** The run that is in progress. If it is still here when the program starts, it was cut off. */
   openRun?: Pick<AutomationRun, "runAt" | "sessionId">;
 }
 
-/** With an id, a task that was already created with it is changed, so that a repeated request makes no second one. */
+/** If a task with the given id already exists, it is changed. So a repeated request doesn't create a second task. */
 export type CreateAutomationInput = AutomationSettings & { active?: boolean; id?: string };
 
-/** What is left out stays. `maxRuns` null removes the limit. */
+/** What is left out doesn't change. If `maxRuns` is null, the limit is removed. */
 export type UpdateAutomationInput = Partial<Omit<CreateAutomationInput, "maxRuns">> & {
   id: string;
   maxRuns?: number | null;

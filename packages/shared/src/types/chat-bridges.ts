@@ -1,5 +1,5 @@
-// The bots through which people reach the agent from Feishu, DingTalk and WeChat. A stored secret is sealed, also in what
-// pages get; a form sends a new one in plain text, or an empty text to keep it.
+// The bots through which people reach the agent from Feishu, DingTalk and WeChat. Stored secrets are encrypted, even in
+// what pages get. A form sends a new secret in plain text, or an empty text to keep the old one.
 
 export type BridgeConnection = "disconnected" | "connecting" | "connected" | "error";
 
@@ -18,18 +18,18 @@ export interface FeishuBridgeStatus extends BridgeStatus {
   activeBindings: number;
 }
 
-/** The first configured bot's; without a bot only the connection. */
+/** The status of the first bot. If there is no bot, this only contains the connection. */
 export type FeishuBotStatus = FeishuBridgeStatus & Partial<BotIdentity>;
 export type DingTalkBotStatus = BridgeStatus & Partial<BotIdentity>;
 
-/** By bot id, in the order of the configuration. */
+/** The status of each bot by its id, in the order of the configuration. */
 export interface BotStatuses<Status> {
   bots: Record<string, Status & BotIdentity>;
 }
 
 export interface WeChatStatus {
   status: BridgeConnection | "waiting_scan" | "scanned";
-  /** The sign-in code as an image, while a scan is awaited. */
+  /** An image of the code for signing in, while the user has to scan it. */
   qrCodeData?: string;
   connectedAt?: number;
   errorMessage?: string;
@@ -39,12 +39,12 @@ export interface BotConnectionTest {
   success: boolean;
   /** Shown to the user. */
   message: string;
-  /** Only from Feishu. */
+  /** Only present for Feishu. */
   botName?: string;
 }
 
 export interface BotDefaults {
-  /** Workspace, channel and model of new chats. */
+  /** The workspace, the channel and the model of new chats. */
   defaultWorkspaceId?: string;
   defaultChannelId?: string;
   defaultModelId?: string;
@@ -54,7 +54,10 @@ export interface BotConfig extends BotDefaults {
   id: string;
   name: string;
   enabled: boolean;
-  /** Who may use the bot, with the owner's rights: Feishu's open ids, DingTalk's sender ids. Absent or empty: nobody. */
+  /**
+   * The people who may use the bot, with the rights of its owner. For Feishu, these are open ids, and for DingTalk
+   * sender ids. If absent or empty, nobody may.
+   */
   allowedSenderIds?: string[];
 }
 
@@ -73,15 +76,15 @@ export interface MultiBotConfig<Bot> {
   bots: Bot[];
 }
 
-/** Without an id a new bot is made. */
+/** If the id is absent, a new bot is created. */
 export type SaveFeishuBotInput = Omit<FeishuBotConfig, "id"> & {
   id?: string;
-  /** The person who registered the bot by scanning a code. */
+  /** The person who has registered the bot by scanning a code. */
   operatorOpenId?: string;
 };
 export type SaveDingTalkBotInput = Omit<DingTalkBotConfig, "id"> & { id?: string };
 
-/** The first bot, as one form. */
+/** The settings of the first bot, for a form with a single bot. */
 export type FeishuSingleBotConfig = Pick<FeishuBotConfig, "enabled" | "appId" | "appSecret" | "defaultWorkspaceId">;
 export type DingTalkSingleBotConfig = Pick<
   DingTalkBotConfig,
@@ -92,13 +95,13 @@ export interface WeChatCredentials {
   botToken: string;
   ilinkBotId: string;
   baseUrl: string;
-  /** The one person whom the bot answers. */
+  /** The only person whom the bot answers. */
   ilinkUserId: string;
 }
 
 export interface WeChatConfig {
   enabled: boolean;
-  /** Null when no bot is signed in. */
+  /** Null if no bot is signed in. */
   credentials: WeChatCredentials | null;
   defaultWorkspaceId?: string;
 }
@@ -107,9 +110,9 @@ export interface WeChatConfig {
 export interface BridgeChatBinding {
   chatId: string;
   sessionId: string;
-  /** Empty when the session has none. */
+  /** Empty if the session has no workspace. */
   workspaceId: string;
-  /** Empty for the default channel. */
+  /** Empty if the default channel is used. */
   channelId: string;
   modelId?: string;
 }
@@ -117,7 +120,7 @@ export interface BridgeChatBinding {
 export interface FeishuChatBinding extends BridgeChatBinding {
   botId: string;
   userId: string;
-  /** A chat with the bot, or a group that mirrors a desktop session. */
+  /** Whether this is a chat with the bot, or a group that shows the messages of a desktop session. */
   source: "feishu" | "session-mirror";
   chatType: string;
   groupName?: string;
@@ -134,13 +137,16 @@ export interface UpdateFeishuBindingInput {
   archived?: boolean;
 }
 
-/** Tells the bots whether the user sits at the desktop. */
+/** Tells the bots whether the user is at the computer. */
 export interface FeishuPresenceReport {
   activeSessionId?: string | null;
   lastInteractionAt: number;
 }
 
-/** The app's secret stays in the core: a new bot that is saved with this id and a blank secret gets it. */
+/**
+ * An app that was just registered. Its secret stays in the core. A new bot gets it if it is saved with this id and
+ * without a secret.
+ */
 export interface FeishuAppRegistration {
   appId: string;
   tenantBrand?: string;
@@ -149,9 +155,9 @@ export interface FeishuAppRegistration {
 
 export interface FeishuRegistrationCode {
   url: string;
-  /** The code as an image; empty when it could not be drawn. */
+  /** An image of the code, or an empty text if it couldn't be drawn. */
   dataUrl: string;
-  /** Seconds. */
+  /** In seconds. */
   expireIn: number;
 }
 

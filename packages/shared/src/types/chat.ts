@@ -9,9 +9,9 @@ export interface ConversationMeta {
   updatedAt: number;
   pinned?: boolean;
   archived?: boolean;
-  /** Ids of the messages after which the model starts afresh; the last one counts. */
+  /** The ids of messages after which the model forgets what was said before. Only the last one counts. */
   contextDividers?: string[];
-  /** The session that it was begun beside. */
+  /** The agent session next to which the chat was started. */
   sessionId?: string;
 }
 
@@ -19,7 +19,7 @@ export interface AttachmentRecord {
   id: string;
   filename: string;
   mediaType: string;
-  /** Relative to the attachments folder. */
+  /** The path relative to the folder for attachments. */
   localPath: string;
   size: number;
 }
@@ -42,25 +42,27 @@ export interface ConversationMessage {
   createdAt: number;
   attachments?: AttachmentRecord[];
 
-  // Only on answers
+  // Only present on answers
   model?: string;
   reasoning?: string;
   toolActivities?: ChatToolActivity[];
-  /** The answer was stopped or failed. */
+  /** True if the answer was stopped or has failed. */
   stopped?: boolean;
   error?: string;
-  /** It ended at the model's length limit. */
+  /** True if the answer has ended because it reached the model's maximum length. */
   cutShort?: boolean;
-  /** The whole text with the model's thoughts in it, if it has written them there. The model gets it back like that. */
+  /**
+   * The complete text, if the model has also written its thoughts there. Later requests contain the answer like this.
+   */
   asWritten?: string;
-  /** The provider doesn't accept the message before it, which is left out of later requests. */
+  /** True if the provider has refused the message before this one. Later requests leave that message out. */
   refused?: boolean;
 }
 
 export interface RecentConversationMessages {
   messages: ConversationMessage[];
   total: number;
-  /** Older messages were left out. */
+  /** True if there are older messages that were left out. */
   hasMore: boolean;
   /** The answer that is being written now. */
   reply?: ReplySoFar;
@@ -72,12 +74,12 @@ export interface ReplySoFar {
   reasoning: string;
   toolActivities: ChatToolActivity[];
   startedAt: number;
-  /** It was stopped, and waits for a tool. */
+  /** True if the answer was stopped, but still waits for a tool. */
   stopping: boolean;
   waiting?: ReplyWait;
 }
 
-/** The provider is busy, and is asked again then. */
+/** The provider is busy. The program asks it again at this time. */
 export interface ReplyWait {
   message: string;
   until: number;
@@ -100,13 +102,13 @@ export interface ChatSendInput {
   channelId: string;
   modelId: string;
   systemMessage?: string;
-  /** How many recent rounds the model gets; all when absent or negative. */
+  /** How many of the last rounds the model gets. If absent or negative, it gets all. */
   contextLength?: number | "infinite";
   contextDividers?: string[];
   attachments?: AttachmentRecord[];
   thinkingEnabled?: boolean;
   enabledToolIds?: string[];
-  /** The new message takes the place of this one and of all after it, unless the send is refused. */
+  /** The new message replaces this one and all after it, unless it is refused. */
   replaceFromMessageId?: string;
 }
 
@@ -120,7 +122,7 @@ export interface SaveAttachmentInput {
   conversationId: string;
   filename: string;
   mediaType: string;
-  /** The bytes in base64. */
+  /** The content in base64. */
   data: string;
 }
 
@@ -129,7 +131,7 @@ export interface SaveAttachmentInput {
 export interface ChatStreamDelta {
   conversationId: string;
   delta: string;
-  /** How many letters at the end of the text so far the delta replaces, since they turned out to be no answer. */
+  /** How many characters at the end of the text so far are replaced, because they weren't part of the answer. */
   back?: number;
 }
 
@@ -146,7 +148,7 @@ export interface ChatStreamWaiting {
 export interface ChatStreamComplete {
   conversationId: string;
   model: string;
-  /** Absent when no answer was kept. */
+  /** Absent if no answer was saved. */
   messageId?: string;
 }
 
@@ -166,7 +168,7 @@ export interface ChatToolParameter {
 }
 
 export interface ChatToolMeta {
-  /** For a custom tool also the function name that the model is given. */
+  /** For a custom tool, this is also the name with which the model calls it. */
   id: string;
   name: string;
   description: string;
@@ -174,7 +176,7 @@ export interface ChatToolMeta {
   icon?: string;
   category?: string;
   executorType?: string;
-  /** Added to the chat's system text while the tool is in use. */
+  /** A text that is added to the system prompt while the tool is in use. */
   systemPromptAppend?: string;
   /** The request that a custom tool makes. */
   httpConfig?: {

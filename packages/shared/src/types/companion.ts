@@ -1,4 +1,4 @@
-// The guided companion: tutorials, and the next action on the way to a goal that the user named. Pages take only the types.
+// The companion, which shows tutorials, or the next step towards a goal of the user. Pages only import the types.
 import * as z from "zod";
 import { maxUnits } from "../utils/schema.ts";
 
@@ -24,7 +24,7 @@ export const companionTutorialSchema = z.object({
   edition: companionEditionSchema,
   title: z.string(),
   description: z.string(),
-  /** Offered on first use. */
+  /** True if the tutorial is offered when the program is used for the first time. */
   first_run: z.boolean(),
   steps: z.array(companionStepSchema).min(1).max(30),
 });
@@ -44,7 +44,7 @@ export const companionVisibleTargetSchema = z.object({
   has_value: z.boolean().default(false),
 });
 
-/** What the page shows right now. */
+/** What the page shows at the moment. */
 export const companionObservationSchema = z.object({
   view: text(64).default("work"),
   view_label: text(80).default(""),
@@ -74,7 +74,7 @@ export const companionAgentTurnResponseSchema = z.object({
   body: text(TURN_LIMITS.body).default(""),
   target: z.string().nullable().default(null),
   completion: companionCompletionSchema.nullable().default(null),
-  /** A section of the sidebar to switch to. */
+  /** The section of the sidebar that should be opened. */
   navigate_view: z.string().nullable().default(null),
   /** A text that the person may put into a field. */
   prefill: text(TURN_LIMITS.prefill).default(""),
@@ -94,6 +94,6 @@ export type CompanionTurnRequest = z.output<typeof companionAgentTurnRequestSche
 export type CompanionTurn = z.output<typeof companionAgentTurnResponseSchema>;
 
 export interface CompanionCatalog extends z.output<typeof companionCatalogSchema> {
-  /** Whose progress this is; null when signed out. */
+  /** The person to whom the progress belongs, or null if nobody is signed in. */
   identity: string | null;
 }

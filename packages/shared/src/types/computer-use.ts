@@ -1,14 +1,14 @@
 export interface ComputerUseStatus {
-  /** The platform can do it at all. */
+  /** Whether agents can use the desktop on this system at all. */
   supported: boolean;
   platform: "macos" | "windows" | "unsupported";
-  /** It can run now. */
+  /** Whether agents can use the desktop now. */
   available: boolean;
-  /** Why it can't, for the user. */
+  /** Why they can't use it, as a text for the user. */
   reason?: string;
   // Permissions, on macOS only
   accessibility?: boolean;
   screenRecording?: boolean;
-  /** Known once the driver has been started. */
+  /** Only known after the driver was started. */
   driverVersion?: string;
 }

@@ -30,9 +30,9 @@ export interface RuntimeStatus {
   node: ToolStatus;
   bun: BunStatus;
   git: ToolStatus;
-  /** Only on Windows. */
+  /** Only present on Windows. */
   shell?: ShellEnvironmentStatus;
-  /** The environment of the user's login shell was taken over. */
+  /** True if the program uses the environment variables of the user's login shell. */
   envLoaded: boolean;
   initializedAt: number;
 }
@@ -52,7 +52,7 @@ export interface EnvironmentCheckResult {
 }
 
 export interface InstallerRef {
-  /** Such as "git-for-windows". */
+  /** A name such as "git-for-windows". */
   id: string;
   arch: "x64" | "arm64";
 }

@@ -1,55 +1,55 @@
-// Files as pages name, list, pick and read them through the core.
+// Files that pages name, list, choose and read through the core.
 
 /**
- * Sent beside a file path. Session and workspace decide which folders the page may reach; relative paths are looked for
- * in the candidate folders.
+ * Sent together with the path of a file. The session and the workspace decide which folders the page may use. Relative
+ * paths are searched in `candidateBasePaths`.
  */
 export interface FileAccess {
   sessionId?: string;
   workspaceSlug?: string;
   candidateBasePaths?: string[];
   /**
-   * Set when the page looks for the file by itself, and nobody has clicked on it. Other computers of the network are
-   * then left alone, but for the session's own folders.
+   * True if the page looks for the file by itself, and nobody has clicked on it. Then other computers on the network
+   * are only accessed if the session's own folders are there.
    */
   unasked?: boolean;
 }
 
 export interface DirectoryEntry {
   name: string;
-  /** Absolute. */
+  /** The absolute path. */
   path: string;
   isDirectory: boolean;
-  /** In bytes; files only. */
+  /** The size in bytes. Only present for files. */
   size?: number;
 }
 
-/** A file or folder found for the composer's file picker. */
+/** A file or folder that was found for the file picker of the composer. */
 export interface FileSearchEntry {
   name: string;
-  /** Relative to the searched root, or absolute when it lies outside. */
+  /** The path relative to the searched folder, or an absolute path if the file is outside of it. */
   path: string;
   type: "dir" | "file";
   source: "session" | "workspace";
 }
 
 export interface FileSearchResult {
-  /** Both groups together, best matches first. */
+  /** The results of both groups together, beginning with the best one. */
   entries: FileSearchEntry[];
-  /** How many there are, including those that were left out. */
+  /** The number of all results, including those that were left out. */
   total: number;
   sessionEntries: FileSearchEntry[];
   workspaceEntries: FileSearchEntry[];
 }
 
 export interface FileUpload {
-  /** May name subfolders. */
+  /** May contain subfolders. */
   filename: string;
-  /** The bytes in base64. */
+  /** The content in base64. */
   data: string;
 }
 
-/** Where an uploaded file was saved. Its name has a number added when the wanted one was taken. */
+/** Where a file was saved. If another file already had its name, a number was added. */
 export interface SavedFile {
   filename: string;
   targetPath: string;
@@ -67,7 +67,7 @@ export interface SaveFilesToSessionInput extends SaveFilesToWorkspaceInput {
 export interface PickedFile {
   filename: string;
   mediaType: string;
-  /** The bytes in base64. */
+  /** The content in base64. */
   data: string;
   size: number;
 }
@@ -77,7 +77,7 @@ export interface PickedDirectory {
   path: string;
 }
 
-/** A file too big to be read into memory, handed over by its path. */
+/** A file that is too large to be read into memory, so that only its path is passed on. */
 export interface LargeFileRef {
   filename: string;
   mediaType: string;
@@ -95,7 +95,7 @@ export interface SkippedFile {
   message: string;
 }
 
-/** What a file dialog gives. The last two are there only when they aren't empty. */
+/** The result of a file dialog. The last two fields are only present if they aren't empty. */
 export interface FilePickResult {
   files: PickedFile[];
   largeFiles?: LargeFileRef[];
@@ -111,18 +111,18 @@ export interface PathTypes {
   files: string[];
 }
 
-/** A picture or video that a session has met. */
+/** A picture or video that was used in a session. */
 export interface SessionMediaEntry {
-  /** Of the file's bytes, in lower-case hex. */
+  /** The hash of the file's content, in lower-case hex. */
   sha256: string;
   localPath: string;
   filename: string;
   mediaType: string;
   size: number;
-  /** The id of the cloud's copy, and when that copy is dropped. */
+  /** The id of the copy in the cloud, and when that copy is deleted. */
   assetId?: string;
   expiresAt?: string;
-  /** Why the last upload failed. */
+  /** Why the last upload has failed. */
   error?: string;
   /** Whether `localPath` still exists. */
   localAvailable: boolean;
@@ -153,13 +153,13 @@ export interface ResolvedFile extends FoundFile {
 }
 
 export interface ResolvedTextFile extends FoundFile {
-  /** With its byte-order mark, if it has one. */
+  /** The text, including the byte-order mark if the file has one. */
   content: string;
-  /** The file goes on after `content`, which is as long as was asked for. */
+  /** True if the file is longer than `content`, which then has the requested length. */
   isCut?: true;
-  /** The file is not valid UTF-8: writing the text back would change other bytes. */
+  /** True if the file isn't valid UTF-8. Saving the text would also change other bytes. */
   isNotUtf8?: true;
-  /** It is no text, and `content` is empty. */
+  /** True if the file doesn't contain text. `content` is then empty. */
   isBinary?: true;
 }
 
@@ -167,7 +167,7 @@ export interface TextToSave {
   filePath: string;
   content: string;
   access?: FileAccess;
-  /** Creates the file if it doesn't exist. The path must be absolute, and its folder must exist. */
+  /** True to create the file if it doesn't exist. The path must then be absolute, and its folder must exist. */
   mayCreate?: boolean;
   /** The stamp of the file that the text is meant to replace. If the file has been written since, nothing is saved. */
   stamp?: string;
@@ -191,11 +191,11 @@ export interface OfficePreview extends DocumentHtml {
 export interface DetachedPreviewInput {
   sessionId: string;
   filePath: string;
-  /** The folder from which the file is resolved. */
+  /** The folder to which the file's path is relative. */
   dirPath: string;
-  /** The repository, for change views. */
+  /** The git repository, for previews that show changes. */
   gitRoot?: string;
-  /** Only the current version, no change view. */
+  /** True to show only the present version, without the changes. */
   previewOnly?: boolean;
   readOnly?: boolean;
   basePaths?: string[];
@@ -209,14 +209,14 @@ export interface DetachedPreviewData extends DetachedPreviewInput {
 }
 
 export interface ScreenshotInput {
-  /** The fragment of the page to capture. */
+  /** The HTML of the part that is captured. */
   html: string;
   isDark: boolean;
-  /** In CSS pixels; 960 when absent. */
+  /** The width in CSS pixels. If absent, it is 960. */
   width?: number;
   mode: "clipboard" | "file";
   css?: string;
-  /** Class names of the page's theme. */
+  /** The class names of the page's theme. */
   themeClass?: string;
 }
 
@@ -227,11 +227,11 @@ export interface ScreenshotResult {
   filePath?: string;
 }
 
-/** What the agent's tools for writing and editing say in their results. */
+/** What the agent's tools for writing and editing files report in their results. */
 export interface WrittenFile {
-  /** Absolute, however the model named it. */
+  /** The absolute path, even if the model has named the file differently. */
   path: string;
   existedBefore: boolean;
-  /** What a new text has replaced as a whole, unless it was long or no text. */
+  /** The earlier text, if it was replaced completely. Absent if it was long, or wasn't text. */
   textBefore?: string;
 }

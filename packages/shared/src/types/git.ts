@@ -1,4 +1,4 @@
-// What the core tells about the git state of a folder. File paths are relative to `gitRoot`, with "/" on every platform.
+// What the core reports about git in a folder. File paths are relative to `gitRoot`, with "/" on all systems.
 
 export interface GitRepoStatus {
   isRepo: boolean;
@@ -9,11 +9,11 @@ export interface GitRepoStatus {
 
 export interface GitChangedFile {
   filePath: string;
-  /** "untracked" only when a worktree is compared with its base: a file that the branch added. */
+  /** "untracked" is only used if a worktree is compared with its base, for files that the branch has added. */
   status: "modified" | "deleted" | "untracked";
   additions: number;
   deletions: number;
-  /** Where the change belongs: the session's own folder, the workspace's files, both or neither. */
+  /** Where the changed file is: in the session's own folder, in the workspace's files, in both or in neither. */
   source: "session" | "workspace" | "both" | "none";
   gitRoot: string;
 }
@@ -23,7 +23,9 @@ export interface GitUntrackedFile {
   gitRoot: string;
 }
 
-/** The changes of every repository found. Without one, and for a refused folder, all lists are empty. */
+/**
+ * The changes in all repositories that were found. If there are none, or if the folder is refused, all lists are empty.
+ */
 export interface GitChangeSet {
   isGitRepo: boolean;
   files: GitChangedFile[];
@@ -39,16 +41,16 @@ export interface GitFileInput {
 }
 
 export interface GitDiffContentsInput extends GitFileInput {
-  /** What the old side is taken from; HEAD when absent. */
+  /** The version with which the file is compared. If absent, this is HEAD. */
   baseRef?: string;
 }
 
 export interface GitDiffContents {
   oldContent: string;
   newContent: string;
-  /** One of the versions is too large to be read. Both texts are empty then. */
+  /** True if one of the versions is too large to be read. Both texts are then empty. */
   isTooLarge?: true;
-  /** One of the versions is no text. Both are empty then. */
+  /** True if one of the versions isn't text. Both are then empty. */
   isBinary?: true;
 }
 

@@ -1,4 +1,4 @@
-// Reports of failures: what is known when the user begins one, the draft, and the report as the service keeps it.
+// Reports of failures: what is known when the user begins one, the draft, and the report that the service stores.
 import * as z from "zod";
 import { dateTimeSchema } from "../utils/schema.ts";
 
@@ -8,22 +8,22 @@ const model = z.string().max(200);
 
 export const reportContextSchema = z.strictObject({
   session_id: z.uuid().optional(),
-  /** The model request that failed. */
+  /** The id of the failed request to the model. */
   request_id: z.uuid().optional(),
-  /** The failed message of the transcript. */
+  /** The uuid of the failed message in the transcript. */
   error_uuid: z.string().max(200).optional(),
   error: z.string().max(16_000).optional(),
   error_code: z.string().max(200).optional(),
   model: model.optional(),
   occurred_at: dateTimeSchema.optional(),
-  /** Where in the program the report was begun. */
+  /** The page on which the user has begun the report. */
   page: z.string().max(500).optional(),
   request_content: requestContent.optional(),
 });
 
 export type ReportContext = z.infer<typeof reportContextSchema>;
 
-/** The base64 length of 2 MiB. */
+/** The length of 2 MiB in base64. */
 const MAX_IMAGE_TEXT = 2_796_204;
 
 export const reportImageSchema = z.strictObject({
@@ -37,7 +37,7 @@ export type ReportImage = z.infer<typeof reportImageSchema>;
 export const reportDraftSchema = z.strictObject({
   id: z.uuid(),
   description: z.string().max(5000),
-  /** Gathered and redacted when the draft is made. */
+  /** Collected when the draft is created, and freed from secrets. */
   diagnostics,
   request_content: requestContent.nullable(),
   request_id: z.uuid().nullable(),
@@ -49,7 +49,7 @@ export const reportDraftSchema = z.strictObject({
 
 export type ReportDraft = z.infer<typeof reportDraftSchema>;
 
-/** In the order in which a report goes through them, with their labels. */
+/** The states of a report in the order in which it goes through them, with their labels. */
 export const REPORT_STATUS_LABELS = {
   pending: "待处理",
   processing: "处理中",
@@ -67,7 +67,7 @@ export const issueReportSchema = z.object({
   model: z.string().nullable(),
   created_at: z.string(),
   occurred_at: z.string().nullable(),
-  /** Empty until there is an answer, or a version that mends it. */
+  /** Empty until there is an answer, or a version in which the problem is solved. */
   reply: z.string(),
   fixed_version: z.string(),
   diagnostics: diagnostics.optional(),

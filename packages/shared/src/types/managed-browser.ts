@@ -1,4 +1,5 @@
-// The in-app browser of a session, which the agent drives while the user watches and can take over.
+// The browser of a session inside the program. The agent controls it while the user watches, and the user can take
+// over.
 
 export interface BrowserTab {
   tabId: string;
@@ -9,7 +10,7 @@ export interface BrowserTab {
   openedByPopup: boolean;
 }
 
-/** One thing that was done in the browser. */
+/** Something that was done in the browser. */
 export interface BrowserTraceItem {
   id: string;
   action: string;
@@ -34,40 +35,40 @@ export interface BrowserState {
   agentTabId: string | null;
   tabs: BrowserTab[];
 
-  // Of the active tab
+  // The next ones describe the active tab
   url: string;
   title: string;
   loading: boolean;
   visible: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
-  /** It shows a page of the session's own files, or one from this computer. */
+  /** True if the tab shows one of the session's own files, or a page from this computer. */
   localPreview: boolean;
-  /** The agent waits for the person's answer to the notice about risks. */
+  /** True if the agent waits until the person has answered the notice about risks. */
   awaitsConsent: boolean;
 
-  /** The newest entries, newest last. */
+  /** The latest entries. The newest one is at the end. */
   trace: BrowserTraceItem[];
   activity: BrowserTraceItem | null;
 }
 
-/** Comes in place of a state when a session's browser has ended. */
+/** Sent instead of a state when the browser of a session has ended. */
 export interface BrowserClosedNotice {
   sessionId: string;
   closed: true;
 }
 
-/** Where the page has room for the browser's picture. */
+/** The place on the page where the browser's picture is shown. */
 export interface BrowserLayout {
   sessionId: string;
-  /** The active tab when absent. */
+  /** If absent, the active tab is meant. */
   tabId?: string;
-  /** Grows with every report of the page. */
+  /** Increases with each report of the page. */
   revision: number;
   visible: boolean;
-  /** The picture is hidden only for a while: keep the browser open. */
+  /** True if the picture is only hidden for a while, so that the browser stays open. */
   preserveSessionOnHide?: boolean;
-  /** In the page's CSS pixels, rounded. */
+  /** The position and size in CSS pixels of the page, rounded. */
   bounds: { x: number; y: number; width: number; height: number };
 }
 

@@ -57,7 +57,7 @@ export interface CatalogSkill {
 }
 
 export interface MarketSkill extends CatalogSkill {
-  /** Of the skill that would be installed. */
+  /** The version of the skill that would be installed. */
   version: string;
 }
 
@@ -82,18 +82,18 @@ export interface MarketCatalog {
 
 export interface MarketView {
   catalog: MarketCatalog & { skills: MarketSkill[] };
-  /** Template id to the id of the first specialist made from it. */
+  /** For each template that was added, the id of the first specialist that was made from it. */
   addedAgents: Record<string, string>;
-  /** Market skill id to whether it is on in the library; skills that aren't there are missing. */
+  /** For each market skill in the library, whether it is switched on there. */
   installedSkills: Record<string, boolean>;
   /** Whether the skill library has been set up. */
   libraryReady: boolean;
 }
 
-/** What was added, with the skills that it needed, by their display names. */
+/** What was added, and the skills that were needed for it. Both have the names that people see. */
 export interface MarketInstallResult {
   added: AgentPersona[];
   installedSkills: string[];
-  /** Needed, in the library, and switched off there. */
+  /** Skills that are needed and already in the library, but switched off there. */
   disabledSkills: string[];
 }

@@ -1,4 +1,4 @@
-// MCP servers as workspaces, specialists and forms configure them.
+// The configuration of MCP servers in workspaces, specialists and forms.
 import * as z from "zod";
 
 export const mcpServerNameSchema = z
@@ -10,7 +10,7 @@ export const mcpServerNameSchema = z
 
 const namedValues = z.record(z.string().max(200), z.string().max(8000));
 
-/** How to reach one MCP server. Members of the other transports may stay; they are not used. */
+/** How to connect to an MCP server. Fields for other kinds of connections may be present, but aren't used. */
 export const mcpServerEntrySchema = z
   .object({
     type: z.enum(["stdio", "http", "sse"]),
@@ -21,9 +21,9 @@ export const mcpServerEntrySchema = z
     /** The address of an http or sse server. */
     url: z.string().trim().pipe(z.url().max(2000)).optional(),
     headers: namedValues.optional(),
-    /** Seconds that a connection may take to start. */
+    /** How many seconds a connection may take to start. */
     timeout: z.int().min(1).max(600).optional(),
-    /** Only enabled servers are offered to runs. */
+    /** Runs can only use servers that are enabled. */
     enabled: z.boolean(),
   })
   .refine((entry) => (entry.type === "stdio" ? entry.command : entry.url), "stdio 需要填命令，http / sse 需要填网址");

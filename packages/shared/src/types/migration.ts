@@ -1,4 +1,4 @@
-// Backup and share files: what they can hold, and the steps of an export and an import.
+// Files for backups and for sharing: what they can contain, and the steps of an export and an import.
 import type { AgentWorkspace, McpServerStatus } from "./workspace.ts";
 
 export type MigrationMode = "personal" | "share";
@@ -8,9 +8,9 @@ export type MigrationComponent = "sessions" | "skills" | "mcp" | "files";
 interface ExportOptions {
   mode: MigrationMode;
   outputPath: string;
-  /** All that the mode offers when absent or empty. */
+  /** If absent or empty, the file contains everything that is possible in this mode. */
   components?: MigrationComponent[];
-  /** All sessions when absent. */
+  /** If absent, the file contains all sessions. */
   sessionIds?: string[];
 }
 
@@ -19,7 +19,10 @@ export interface WorkspaceExportOptions extends ExportOptions {
 }
 
 export interface BackupExportOptions extends ExportOptions {
-  /** Every workspace with everything when absent; an absent list inside a selection means all. */
+  /**
+   * If absent, the file contains all workspaces with everything. If a list in a selection is absent, everything of that
+   * kind is included.
+   */
   workspaceSelections?: { workspaceId: string; skillSlugs?: string[]; mcpServerNames?: string[] }[];
 }
 
@@ -42,7 +45,7 @@ export interface ShareExportPreview {
   workspaces: {
     workspace: AgentWorkspace;
     skills: { slug: string; name: string; enabled: boolean }[];
-    /** What travels of a server: its command or address, without the secrets. */
+    /** The MCP servers. `shared` is the part that is exported: the command or the address, without secrets. */
     mcpServers: (McpServerStatus & { shared: string })[];
   }[];
   agentSessionCount: number;
@@ -60,9 +63,9 @@ export interface ImportWorkspacePreview {
   existsLocally: boolean;
   localWorkspaceId?: string;
   projectNotSynced: boolean;
-  /** Those that the workspace of the same name has, and those below. */
+  /** The skills that a workspace with the same name already has, and those in the next list. */
   conflictingSkills: string[];
-  /** Would hide another skill of the library, also in a new workspace. */
+  /** Skills that would hide another one in the library, even if the workspace is new. */
   conflictingLibrarySkills: string[];
   conflictingMcpServers: string[];
 }
@@ -70,21 +73,21 @@ export interface ImportWorkspacePreview {
 /** An MCP server that starts a program of this machine, or connects to an address, as soon as it is used. */
 export interface ImportedCommand {
   server: string;
-  /** The workspace or the specialist that has the server. */
+  /** The workspace or the specialist to which the server belongs. */
   owner: string;
-  /** Or the address. */
+  /** The command or the address. */
   command: string;
 }
 
 export interface AttachedPathCheck {
-  /** As the other machine stored it. */
+  /** The path as it was stored on the other computer. */
   path: string;
   exists: boolean;
   suggested?: string;
 }
 
 export interface BackupImportPreview {
-  /** Names this import when it is confirmed or cancelled. */
+  /** Identifies this import when it is confirmed or cancelled. */
   importId: string;
   mode: MigrationMode;
   manifest: {
@@ -96,24 +99,24 @@ export interface BackupImportPreview {
   };
   workspaces: ImportWorkspacePreview[];
   agentSessionCount: number;
-  // Only in a personal backup
+  // Only present in a personal backup
   agentCount?: number;
   memoryCount?: number;
-  /** What the agent would know of the person in every session. */
+  /** What the agent would know about the person in all sessions. */
   memories?: string[];
   crossPlatform: boolean;
   commands: ImportedCommand[];
   pathCheckResults: AttachedPathCheck[];
-  /** What the file holds and the import leaves out. */
+  /** What the file contains, but the import leaves out. */
   ignoredItems: string[];
-  /** The first files that this system can't create. */
+  /** The first of the files that can't be created on this system. */
   skippedFiles: string[];
   skippedFileCount: number;
 }
 
 export interface BackupImportConfirmation {
   importId: string;
-  /** What happens to skills and MCP servers that exist here under the same name. */
+  /** What happens if a skill or an MCP server with the same name already exists. */
   conflictResolution: "overwrite" | "skip";
   workspaceMappings: {
     sourceSlug: string;
@@ -122,11 +125,12 @@ export interface BackupImportConfirmation {
     newWorkspaceName?: string;
   }[];
   /**
-   * The person made this backup. Otherwise nothing of it reaches the agent by itself: memories and instructions stay out, and
-   * skills, specialists and MCP servers arrive switched off, as those of a share package always do.
+   * True if the person has made this backup. Otherwise, nothing in it reaches the agent by itself: memories and
+   * instructions aren't imported, and skills, specialists and MCP servers are switched off at first. In files for
+   * sharing, the latter are always switched off.
    */
   isOwn?: boolean;
-  /** Attached path to a choice; null drops the path. */
+  /** The new path for each attached one. Null removes it. */
   pathMappings: Record<string, string | null>;
 }
 

@@ -1,8 +1,8 @@
-// Model channels as they are stored and shown: a channel is one connection to one model endpoint. Beside them stand
-// the answers that pages get about a channel (its check, its reasoning levels) and the proxy setting.
+// Model channels as they are stored and shown. A channel is a connection to one endpoint for models. This file also
+// contains what pages learn about a channel, such as its reasoning levels, and the proxy setting.
 import type { ContentPolicy } from "../utils/content-scan.ts";
 
-/** Selects the request protocol, the endpoint rules and the headers of a channel. */
+/** Decides about the protocol, the addresses and the headers of a channel's requests. */
 export type ModelProvider =
   | "anthropic"
   | "anthropic-compatible"
@@ -36,24 +36,27 @@ export type OfficialReasoningMode = "effort" | "adaptive" | "toggle";
 
 export type ModelInputKind = "text" | "image";
 
-/** How a model's server wants to be asked, in the terms of the agent loop and its model catalogue. */
+/** How requests to a model must be written, in the terms of the agent loop and its catalogue of models. */
 export interface ModelDialect {
-  /** The catalogue's provider, such as "deepseek". Absent behind a relay, of which only the models are known. */
+  /**
+   * The provider in the catalogue, such as "deepseek". Absent for a service that passes requests on to other providers,
+   * because only its models are known.
+   */
   maker?: string;
-  /** The agent loop's kind of API. */
+  /** The kind of API, as the agent loop calls it. */
   api: string;
-  /** The provider's value of each level. Null: not offered. */
+  /** For each reasoning level, the value that the provider expects. Null if the model doesn't offer the level. */
   thinkingLevelMap?: Partial<Record<ReasoningLevel, string | null>>;
-  /** The agent loop's flags for the fields that a request may have. */
+  /** The agent loop's options for the fields that a request can have. */
   compat?: Record<string, unknown>;
-  /** Dollars for a million tokens. */
+  /** The price of a million tokens in dollars. */
   cost?: { input: number; output: number; cacheRead: number; cacheWrite: number };
 }
 
-/** What the cloud says about an official model. The personal account writes it and refreshes it. */
+/** What the cloud reports about an official model. The personal account stores and updates it. */
 export interface OfficialCloudMetadata {
   ownerId: string;
-  /** Stays the same on every refresh, so that a channel is never refreshed with another one's data. */
+  /** Stays the same when the data is updated, so that a channel never gets the data of another one. */
   keyId: string;
   payer: "personal" | "company";
   /** The largest input, in tokens. */
@@ -61,9 +64,9 @@ export interface OfficialCloudMetadata {
   /** The largest output, in tokens. */
   maxTokens: number;
   reasoning: boolean;
-  /** Absent when the cloud doesn't say, or doesn't know. */
+  /** Absent if the cloud doesn't report it or doesn't know it. */
   dialect?: ModelDialect;
-  /** When present, outgoing requests are scanned for its terms. */
+  /** If present, requests are searched for the terms in it before they are sent. */
   contentPolicy?: ContentPolicy;
   input?: ModelInputKind[];
   supportsDeveloperRole?: boolean;
@@ -72,7 +75,7 @@ export interface OfficialCloudMetadata {
   family?: "GPT" | "Claude" | "GLM" | "Kimi" | "DeepSeek";
   /** Shown under the model's name in the model picker. */
   officialDiscount?: string;
-  /** The model may have to be loaded before it answers. */
+  /** True if the model may have to be loaded before it answers. */
   loadsSlowly?: boolean;
 }
 
@@ -86,12 +89,12 @@ export interface ChannelModel {
 
 export interface ModelChannel {
   id: string;
-  /** Absent on channels that older versions let the user configure by hand; those are kept, but never used. */
+  /** Absent for channels that users have configured in older versions. These are kept, but never used. */
   officialCloud?: OfficialCloudMetadata;
   name: string;
   provider: ModelProvider;
   baseUrl: string;
-  /** Encrypted; on official channels only a placeholder. */
+  /** The encrypted key. Official channels only have a placeholder. */
   apiKey: string;
   models: ChannelModel[];
   enabled: boolean;
@@ -110,7 +113,7 @@ export interface ModelChannelCreateInput {
   name: string;
   provider: ModelProvider;
   baseUrl: string;
-  /** In plain text; it is encrypted before it is stored. */
+  /** The key in plain text, which is encrypted before it is stored. */
   apiKey: string;
   models: ChannelModel[];
   enabled: boolean;
@@ -136,7 +139,7 @@ export interface ModelChannelTestResult {
   message: string;
   errorType?: ModelChannelTestErrorType;
   statusCode?: number;
-  /** What the gateway said, shortened and without credentials. */
+  /** The answer of the gateway, shortened and without credentials. */
   detail?: string;
 }
 
@@ -151,14 +154,14 @@ export interface ModelChannelPlanQuota {
 /** The reasoning levels that a model offers, for the reasoning selector and for a run's own level. */
 export interface ReasoningCapability {
   source: "profile" | "pi-catalog" | "official-cloud";
-  /** In ascending order, never empty. */
+  /** The levels from the lowest to the highest. There is always at least one. */
   levels: ReasoningLevel[];
   defaultLevel: ReasoningLevel;
-  /** Only with the source "official-cloud". */
+  /** Only present if the source is "official-cloud". */
   mode?: OfficialReasoningMode;
 }
 
-/** A model that delegated work may use. */
+/** A model that can be used for delegated work. */
 export interface DelegationModelChoice {
   channelId: string;
   channelName: string;
@@ -168,9 +171,9 @@ export interface DelegationModelChoice {
 
 export interface ProxySettings {
   enabled: boolean;
-  /** "system": the detected system proxy; "manual": `manualUrl`. */
+  /** With "system", the proxy from the system's settings is used, and with "manual" that in `manualUrl`. */
   mode: "system" | "manual";
-  /** User name and password read "***" in what a page receives. */
+  /** In what pages receive, the user name and the password are replaced with "***". */
   manualUrl: string;
 }
 

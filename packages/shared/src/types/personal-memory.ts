@@ -1,4 +1,4 @@
-// The limits of personal memory, as the personal service and the account's mirror of it check them.
+// The limits of personal memory. The personal service and the account's local copy both check them.
 import * as z from "zod";
 import { MEMORY_TOPICS, type PersonalMemoryEntry, type PersonalMemoryState } from "./personal.ts";
 
@@ -7,7 +7,7 @@ export const MEMORY_LIMITS = { content: 500, quote: 1000, sources: 8 } as const;
 export const memoryTopicSchema = z.enum(MEMORY_TOPICS);
 export const memoryContentSchema = z.string().trim().min(1).max(MEMORY_LIMITS.content);
 
-/** What a write says about where it comes from. The service adds the time. */
+/** Where a new entry comes from. The service adds the time. */
 export const memoryEvidenceSchema = z.object({
   sessionId: z.string().max(128),
   messageId: z.string().max(128),
@@ -39,10 +39,10 @@ export interface MemoryVersion {
   content: string;
 }
 
-/** What a person has said in a run: a message, or an answer to the agent's question. */
+/** Something that a person has said in a run: a message, or an answer to a question of the agent. */
 export interface PersonRequest {
   messageId: string;
   text: string;
-  /** What the agent had said and its tools had refused, since the person's message before this one. */
+  /** What the agent has said since the person's previous message, and what its tools have refused. */
   before: string;
 }

@@ -10,11 +10,14 @@ export interface PersonalUser {
   display_name?: string;
   email?: string;
   email_verified?: boolean;
-  /** The service's address when the account was made. Its data folder is named after that one, wherever the service is now. */
+  /**
+   * The address of the service when the account was created. The data folder is named after it, even if the service has
+   * another address now.
+   */
   data_origin?: string;
 }
 
-/** The protocols that a model can be asked in. */
+/** The protocols that can be used for requests to a model. */
 export type PersonalModelProtocol = "anthropic" | "openai" | "openai-responses";
 
 /** One model of the service's catalogue. */
@@ -25,7 +28,7 @@ export interface PersonalCatalogModel {
   max_input_tokens: number;
   max_output_tokens: number;
   reasoning: boolean;
-  /** Absent when the service doesn't know how the model wants to be asked. */
+  /** Absent if the service doesn't know how requests to the model must be written. */
   dialect?: ModelDialect;
   content_policy?: { version: string; terms: string[] };
   input_modalities: ("text" | "image")[];
@@ -34,23 +37,23 @@ export interface PersonalCatalogModel {
   reasoning_mode?: "effort" | "adaptive" | "toggle";
   family?: "gpt" | "claude" | "glm" | "kimi" | "deepseek" | "other";
   display_discount?: string;
-  /** The model's server is in the person's own network. It may have to load the model before it answers. */
+  /** True if the model's server is in the person's own network. It may have to load the model before it answers. */
   loads_slowly?: boolean;
 }
 
-/** The abilities for which the service needs a provider of their own. */
+/** The abilities for which the service needs providers of their own. */
 export type ProvidedAbility = "voice" | "image" | "video";
-/** The abilities without a provider, each with a sentence that tells the person where to enter one. */
+/** The abilities that have no provider. For each, a sentence tells the person where to enter one. */
 export type MissingAbilities = Partial<Record<ProvidedAbility, string>>;
 
-/** One request to a model, as it was booked. Amounts in yuan are decimal texts throughout. */
+/** A request to a model, as it was charged to the account. All amounts in yuan are texts with decimal numbers. */
 export interface PersonalQuotaRequest {
   id: string;
-  /** The session it was booked for, or an empty text. */
+  /** The session for which the request was made, or an empty text. */
   session_id: string;
   model_id: string;
   state: string;
-  /** Null while nothing was charged, or when the usage never became known. */
+  /** Null if nothing was charged yet, or if the service never learned how much was used. */
   charged_cny: string | null;
   /** Epoch milliseconds. */
   created: number;
@@ -70,7 +73,7 @@ export interface PaymentConfig {
   currency: "CNY";
   credit_currency: "CNY";
   disabled_reason: string | null;
-  /** What the service has to add, such as how to get credit where nobody can pay. */
+  /** Further information from the service, for example how to get credit if payments aren't possible. */
   notice?: string;
 }
 
@@ -88,19 +91,19 @@ export interface PaymentOrder {
 export interface PersonalPayments {
   config: PaymentConfig;
   orders: PaymentOrder[];
-  /** Why the payments could not be read. */
+  /** Why the payments couldn't be read. */
   error?: string;
 }
 
 /** Gifts and invitations, as the service returns them. */
 export interface GrowthOverview {
-  /** Null while no invitation campaign is open. */
+  /** Null if there is no campaign for invitations at the moment. */
   activity: { name: string; reward_percent: number; ends_at: string } | null;
   code: string;
   share_url: string;
   invited: number;
   reward_cny: string;
-  /** Null while no inviter is bound. */
+  /** Null if the account has no inviter. */
   binding: { reward_percent: number; ends_at: string } | null;
   credits: { id: string; note: string; created_at: string; amount_cny: string }[];
 }
@@ -111,7 +114,7 @@ export interface PersonalAccountSnapshot {
   models: PersonalCatalogModel[];
   missing?: MissingAbilities;
   quota: PersonalQuota | null;
-  /** Absent when signed out. */
+  /** Absent if nobody is signed in. */
   payments?: PersonalPayments;
   works: never[];
   projects: never[];
@@ -145,20 +148,20 @@ export interface PersonalMemoryEntry {
 }
 
 export interface PersonalMemoryState {
-  /** When off, no memory is read into runs. */
+  /** If false, runs get no memory. */
   enabled: boolean;
-  /** The service may learn entries from conversations. */
+  /** Whether the service may add entries from conversations by itself. */
   automatic: boolean;
-  /** Every change is sent with the revision last seen. */
+  /** The number of the present version. Each change must contain the number that was last seen. */
   revision: number;
   entries: PersonalMemoryEntry[];
 }
 
-/** One day of the local usage log. */
+/** A day in the local log of usage. */
 export interface PersonalUsageSnapshot {
   enabled: boolean;
   uploadEnabled: false;
-  /** Days with records, newest first, as year-month-day. */
+  /** The days with records, as year-month-day, beginning with the latest. */
   dates: string[];
   date: string;
   bytes: number;
@@ -168,19 +171,19 @@ export interface PersonalUsageSnapshot {
   runsFinished: number;
   unreadableLines: number;
   writeFailures: number;
-  /** The day's last records, newest first. */
+  /** The last records of the day, beginning with the latest. */
   events: { eventId: string; recordedAt: string; type: string; sessionId?: string; preview: string }[];
 }
 
-/** The account that offers the models, as the core knows it. */
+/** The account that provides the models, as the core sees it. */
 export interface ModelAccount {
-  /** The id of the signed-in user as text, as channels store it. */
+  /** Returns the id of the signed-in user as text, as it is stored in channels. */
   ownerId(): string | null;
-  /** Issues a credential for the channel. Refuses one that doesn't belong to the signed-in user. */
+  /** Returns a new key for the channel. Refused if the channel doesn't belong to the signed-in user. */
   authorize(channelId: string, sessionId?: string, label?: string): Promise<string>;
   release(credential: string): Promise<void>;
-  /** What its service can't do yet. */
+  /** Returns the abilities that the service doesn't have yet. */
   missingAbilities(): MissingAbilities;
-  /** Brings the channels in line with the list of models. Absent for a cloud's list, which changes seldom. */
+  /** Updates the channels to match the list of models. Absent for a cloud, whose list rarely changes. */
   readModels?(): Promise<void>;
 }

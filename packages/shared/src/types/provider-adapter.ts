@@ -1,12 +1,14 @@
-// The records that cross the border between a feature that calls a model directly and the adapter that speaks the
-// provider's protocol. Features know only these; adapters turn them into requests and answers of their provider.
+// The types that features use to call a model directly. An adapter for each provider turns them into the provider's own
+// requests, and its answers back into these types.
 import type { ModelDialect, ModelProvider } from "./model-channel.ts";
 
-/** How a model wants to be asked, and how much it can write. The model catalogue knows it. */
+/**
+ * How requests to a model must be written, and how long its answers can be. This is known from the catalogue of models.
+ */
 export interface ModelManner extends Omit<ModelDialect, "cost"> {
-  /** False when the model can't think, or nobody knows how to ask it to. */
+  /** False if the model can't think, or if nobody knows how to request it. */
   reasoning: boolean;
-  /** The longest answer with its thoughts, in tokens. */
+  /** The maximum length of an answer including its thoughts, in tokens. */
   maxTokens: number;
 }
 
@@ -21,7 +23,7 @@ export interface ProviderHistoryMessage<Attachment = unknown> {
   role: "user" | "assistant" | "system";
   content: string;
   attachments?: Attachment[];
-  /** The reasoning that an earlier answer streamed, and the model that gave it. */
+  /** The thoughts in an earlier answer, and the model that has written them. */
   reasoning?: string;
   model?: string;
 }
@@ -29,22 +31,22 @@ export interface ProviderHistoryMessage<Attachment = unknown> {
 export interface ProviderToolDefinition {
   name: string;
   description: string;
-  /** A JSON schema of an object. */
+  /** The arguments, as a JSON schema of type "object". */
   parameters: Record<string, unknown>;
 }
 
 export interface ThinkingBlock {
   thinking: string;
   signature?: string;
-  /** Thoughts that the provider shows to nobody, in its own form. */
+  /** Thoughts that the provider doesn't show, in its own form. */
   redacted?: string;
 }
 
 export interface ToolCallMetadata {
   itemId?: string;
-  /** As the provider gave it. */
+  /** The value that the provider has given. */
   outputIndex?: number | string;
-  /** Members of the call that only its provider understands, such as the signature of the thought before it. */
+  /** Fields of the call that only its provider understands, such as the signature of the thought before it. */
   own?: Record<string, unknown>;
 }
 
@@ -61,7 +63,7 @@ export interface ChatToolResult {
   isError?: boolean;
 }
 
-/** One turn of the tool rounds that already belong to the answer being made. */
+/** A message from the rounds of tool calls that already belong to the present answer. */
 export type ContinuationMessage =
   | {
       role: "assistant";
@@ -73,30 +75,30 @@ export type ContinuationMessage =
     }
   | { role: "tool"; results: ChatToolResult[] };
 
-/** One streaming request, whatever the provider. */
+/** A request for an answer that arrives in pieces. It is the same for all providers. */
 export interface StreamRequestInput<Attachment = unknown> {
-  /** As the channel stores it. */
+  /** The address as it is stored in the channel. */
   baseUrl: string;
   apiKey: string;
   modelId: string;
   manner: ModelManner;
-  /** Oldest first. */
+  /** The earlier messages, beginning with the oldest. */
   history: ProviderHistoryMessage<Attachment>[];
   userMessage: string;
   systemMessage?: string;
-  /** Of the new user message. */
+  /** The attachments of the new user message. */
   attachments?: Attachment[];
-  /** Gives the images among the attachments, in their order. */
+  /** Returns the images among the attachments, in the same order. */
   readImageAttachments(attachments: Attachment[] | undefined): ImageAttachmentData[];
-  /** Without it the model thinks as little as it can. */
+  /** If absent, the model thinks as little as possible. */
   thinkingEnabled?: boolean;
-  /** For answers that have to be short. */
+  /** Only set for answers that must be short. */
   maxTokens?: number;
   tools?: ProviderToolDefinition[];
   continuationMessages?: ContinuationMessage[];
 }
 
-/** Always sent with POST. */
+/** A request that is sent with POST. */
 export interface ProviderRequest {
   url: string;
   headers: Record<string, string>;
@@ -109,40 +111,43 @@ export type ProviderStreamEvent =
   | { type: "reasoning"; delta: string }
   | { type: "reasoning_signature"; signature: string }
   | { type: "reasoning_block_start"; redacted?: string }
-  /** The current content block ended, whatever its kind. */
+  /** The present block of the answer has ended, whatever its kind. */
   | { type: "reasoning_block_stop" }
-  /** A tool call begins, or its header is repeated. */
+  /** A tool call begins, or its first data is repeated. */
   | { type: "tool_call_start"; toolCallId: string; toolName: string; metadata?: ToolCallMetadata }
   | {
       type: "tool_call_delta";
-      /** Empty when the provider doesn't say which call it belongs to. */
+      /** Empty if the provider doesn't say to which call this belongs. */
       toolCallId: string;
       argumentsDelta: string;
-      /** Replaces everything gathered for the call. */
+      /** Replaces all arguments that were received for the call so far. */
       finalArguments?: string;
       metadata?: ToolCallMetadata;
     }
-  /** A finished part of the answer in the form in which the provider wants it back, where that is its own. */
+  /** A finished part of the answer in the provider's own form, if later requests must contain it like that. */
   | { type: "item"; item: object }
   | { type: "done"; stopReason?: string }
   | { type: "error"; error: string };
 
-/** Speaks one provider's protocol. It keeps no state, so one instance serves every request at once. */
+/**
+ * Translates requests and answers for one provider. It has no state, so a single one can be used for all requests at
+ * once.
+ */
 export interface ProviderAdapter {
-  /** Names the provider in failure texts and logs. */
+  /** The name of the provider in errors and logs. */
   readonly providerType: ModelProvider;
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest;
-  /** Reads the payload of one "data:" line; never throws. */
+  /** Reads the content of a "data:" line. Never throws. */
   parseSSELine(data: string): ProviderStreamEvent[];
 }
 
-/** Everything that one streamed answer gathered. */
+/** Everything that was received for one answer. */
 export interface ProviderStreamResult {
   content: string;
   reasoning: string;
   thinkingBlocks: ThinkingBlock[];
   toolCalls: ProviderToolCall[];
-  /** The whole answer, where the provider gives it in parts of its own form. */
+  /** The complete answer, if the provider gives it in parts of its own form. */
   items: object[];
   stopReason?: string;
 }

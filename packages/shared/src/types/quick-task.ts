@@ -1,4 +1,4 @@
-/** A file on disk has its path, any other its content; one may have both. */
+/** A file for a quick task. If it is on this computer, it has a path, and otherwise its content. It may have both. */
 export interface QuickTaskFile {
   filename: string;
   sourcePath?: string;
@@ -14,5 +14,5 @@ export interface QuickTask {
 
 export type GlobalShortcutId = "quick-task" | "show-main-window" | "voice-dictation";
 
-/** Whether the system accepted each shortcut; one that nothing serves is missing. */
+/** Whether the system has accepted each shortcut. Those without a function are missing. */
 export type GlobalShortcutStatus = Partial<Record<GlobalShortcutId, boolean>>;

@@ -1,9 +1,9 @@
-// The phone's remote control: what desktop, relay and phone page say to each other.
+// The remote control on the phone: the messages between the desktop, the relay and the phone's page.
 import type { AskUserQuestion, ExitPlanResponse, PermissionBehavior } from "./agent-session.ts";
 
 export interface RemoteControlStatus {
   state: "off" | "connecting" | "waiting" | "connected" | "error";
-  /** What the phone scans. It holds the pairing's secret. */
+  /** The address in the code that the phone scans. It contains the secret that connects both. */
   pairingUrl?: string;
   /** Shown to the user. */
   error?: string;
@@ -11,13 +11,13 @@ export interface RemoteControlStatus {
 
 // --- Between each side and the relay -----------------------------------------------------------------------------------
 
-/** "matched": the other side is there. */
+/** "matched" means that the other side is also connected. */
 export type PairStatus = "matched" | "waiting";
 
-/** Each ends the connection. Only a phone hears "REVOKED". */
+/** Each of these errors ends the connection. Only a phone can get "REVOKED". */
 export type RelayErrorCode = "AUTH_FAILED" | "REPLACED" | "WRONG_PARAM" | "REVOKED";
 
-/** One for each text message of the socket. `pass_hash` is the pairing's secret as it is. */
+/** The content of a text message on the socket. `pass_hash` is the secret itself, and no hash of it. */
 export type RemoteControlFrame =
   | { type: "auth_init"; role: "device"; sid: string; pass_hash: string; token: string }
   | { type: "auth_init"; role: "phone"; sid: string; pass_hash: string }
@@ -41,13 +41,13 @@ export type RemoteResponse = { velmora_type: "response"; id: string } & (
 
 type Empty = Record<string, never>;
 
-/** What the phone may ask. The session that it has last read, written to or made is the one whose text it is sent. */
+/** The requests of the phone. It gets the text of the session that it has last read, written to or created. */
 export interface RemoteMethods {
   bootstrap: { args: Empty; result: RemoteListing & { deviceName: string; appVersion: string } };
   list_sessions: { args: Empty; result: RemoteListing };
   get_transcript: { args: { sessionId: string }; result: RemoteTranscript };
   send_message: {
-    /** A message whose answer was lost is sent again under its id, and taken only once. */
+    /** If the answer was lost, the message is sent again with the same id. It is only accepted once. */
     args: { sessionId: string; text: string; messageId: string };
     result: { userItemId: string; disposition: "started" | "queued" };
   };
@@ -59,7 +59,7 @@ export interface RemoteMethods {
 }
 
 export interface RemoteListing {
-  /** Newest first. */
+  /** The latest session comes first. */
   sessions: RemoteSessionItem[];
   workspaces: { id: string; name: string }[];
 }
@@ -70,20 +70,20 @@ export interface RemoteSessionItem {
   workspaceId?: string;
   updatedAt: number;
   running: boolean;
-  /** Its run waits for an answer. */
+  /** True if the session's run waits for an answer. */
   waiting: boolean;
 }
 
 export interface RemoteTranscript {
   items: RemoteTranscriptItem[];
   running: boolean;
-  /** The last run was cut off. The next message lets it go on. */
+  /** True if the last run was cut off. It continues with the next message. */
   interrupted: boolean;
   title: string;
   pending: RemotePendingRequest[];
 }
 
-/** The id is the kind, a colon, and the message's uuid or the tool call's id. */
+/** The id consists of the kind, a colon, and the uuid of the message or the id of the tool call. */
 export type RemoteTranscriptItem =
   { id: string; kind: "user" | "assistant" | "thinking"; text: string } | RemoteToolItem;
 
@@ -106,7 +106,7 @@ export type RemotePendingRequest = { requestId: string; sessionId: string } & (
 
 export type RemoteEvent =
   | { type: "text_delta" | "thinking_delta"; itemId: string; text: string }
-  /** A new item, or one that replaces the item of its id. */
+  /** A new item, or one that replaces the item with the same id. */
   | { type: "item"; item: RemoteTranscriptItem }
   | { type: "tool_done"; itemId: string; isError: boolean; output?: string }
   | { type: "running"; running: boolean }

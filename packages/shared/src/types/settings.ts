@@ -1,4 +1,4 @@
-// What the values of the settings are made of.
+// The types of values in the settings.
 import type { SettingValues } from "../config/settings.ts";
 
 export type ThemeMode = "light" | "dark" | "system" | "special";
@@ -19,10 +19,10 @@ export type MarkdownFontSize = "small" | "medium" | "large";
 
 export type WindowsShellPreference = "auto" | "git-bash" | "wsl";
 
-/** What a person is reminded of by a notification, each with a sound of its own. */
+/** The events about which people get a notification. Each has a sound of its own. */
 export type ReminderKind = "taskComplete" | "permissionRequest" | "exitPlanMode";
 
-/** The main window's normal bounds, restored when it opens again. */
+/** The position and size of the main window, which are restored when it opens again. */
 export interface MainWindowState {
   width: number;
   height: number;
@@ -41,11 +41,11 @@ export interface SavedTab {
 export interface SavedTabState {
   tabs: SavedTab[];
   activeTabId: string | null;
-  /** In files of older versions, which told the active tab by panel. Only read. */
+  /** Only present in files of older versions, which stored the active tab for each panel. Never written. */
   splitLayout?: { panels?: { activeTabId?: string }[]; focusedPanelIndex?: number };
 }
 
-/** A key combination by platform: null pauses the shortcut, absent means its default. */
+/** The keys of a shortcut for each system. Null switches the shortcut off. If absent, it has its default keys. */
 export interface ShortcutOverride {
   mac?: string | null;
   win?: string | null;
@@ -66,18 +66,18 @@ export interface AgentThinking {
   type: "adaptive" | "disabled";
 }
 
-/** The model that describes images for models without image input. Used only when all three members are set. */
+/** The model that describes images for models that can't read them. Only used if all three fields are set. */
 export interface VisionRelaySettings {
   enabled: boolean;
   channelId?: string;
   modelId?: string;
 }
 
-/** Mirroring of desktop sessions into Feishu groups through one bot. */
+/** How desktop sessions are shown in Feishu groups through a bot. */
 export interface FeishuSessionMirrorSettings {
   mode: "off" | "stream";
   botId?: string;
 }
 
-/** What "settings.json" holds. Each setting is declared in `config/settings.ts`. */
+/** The content of "settings.json". Each setting is declared in `config/settings.ts`. */
 export type AppSettings = SettingValues;

@@ -10,11 +10,11 @@ export const librarySkillViewSchema = z.object({
   description: z.string().optional(),
   version: z.string().optional(),
   enabled: z.boolean(),
-  /** Shipped with the program, from the market, out of a workspace, or written by the user or an agent. */
+  /** Where the skill comes from: the program, the market, a workspace, or the user or an agent, in this order. */
   origin: z.enum(["default", "market", "workspace", "imported"]),
-  /** Its content was changed after it was added. */
+  /** True if the content was changed after the skill was added. */
   edited: z.boolean().optional(),
-  // Names of the specialists and workspaces that use it; empty when it is off
+  // The names of the specialists and workspaces that use the skill. Empty if it is switched off
   usedBy: z.array(z.string()),
   usedByWorkspaces: z.array(z.string()),
 });
@@ -22,7 +22,7 @@ export const librarySkillViewSchema = z.object({
 export type LibrarySkillView = z.infer<typeof librarySkillViewSchema>;
 
 export const librarySkillDetailSchema = librarySkillViewSchema.extend({
-  /** The skill file below its front matter. */
+  /** The text of the skill file, without its front matter. */
   instructions: z.string(),
 });
 
@@ -40,7 +40,7 @@ export const createLibrarySkillInputSchema = z.strictObject({
 
 export type CreateLibrarySkillInput = z.infer<typeof createLibrarySkillInputSchema>;
 
-/** Without upper limits, so that a longer skill from elsewhere can be edited. */
+/** Has no maximum lengths, so that longer skills from elsewhere can also be edited. */
 export const updateLibrarySkillInputSchema = z.strictObject({
   slug: skillSlugSchema,
   name: skillName,

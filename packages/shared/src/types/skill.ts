@@ -1,21 +1,21 @@
-// Skills: folders whose "SKILL.md" tells an agent how to do one kind of work. A workspace has skills of its own; the
-// skill library holds those that all workspaces and specialists share.
+// Skills: folders whose "SKILL.md" tells an agent how to do one kind of work. Each workspace has its own skills. Those
+// in the skill library are shared by all workspaces and specialists.
 
 export type LibrarySkillOrigin = "default" | "market" | "workspace" | "imported";
 
-/** The record that an imported skill keeps of where it came from (".source.json" in its folder). */
+/** Where an imported skill comes from. This is stored in the skill's folder as ".source.json". */
 export interface SkillImportSource {
   sourceWorkspaceSlug: string;
   sourceWorkspaceName: string;
-  /** ISO 8601 time of the first import. */
+  /** The time of the first import, in ISO 8601. */
   importedAt: string;
-  /** Version of the source when it was last copied. */
+  /** The version of the source when it was last copied. */
   sourceVersion: string;
-  /** The fingerprint of that copy. Older records have none. */
+  /** The fingerprint of that copy. Absent in older records. */
   contentHash?: string;
 }
 
-/** One skill as every listing gives it. */
+/** A skill as it appears in lists. */
 export interface SkillMeta {
   /** The name of the skill's folder, which identifies it inside its workspace or the library. */
   slug: string;
@@ -26,39 +26,39 @@ export interface SkillMeta {
   icon?: string;
   version?: string;
   importSource?: SkillImportSource;
-  /** Only on imported skills whose source still exists: the source has a newer version. */
+  /** True if the source has a newer version. Only present on imported skills whose source still exists. */
   hasUpdate?: boolean;
 }
 
-/** A skill of the library, as its own list gives it. */
+/** A skill of the library, as it appears in the library's own list. */
 export interface LibrarySkillMeta extends SkillMeta {
   origin: LibrarySkillOrigin;
-  /** Its content was changed in the library after it was added. */
+  /** True if the content was changed in the library. */
   edited?: boolean;
 }
 
-/** A library skill as a workspace may use it; `enabled` says whether it is on there. */
+/** A library skill that a workspace can use. `enabled` says whether it is switched on there. */
 export interface UsableLibrarySkill extends SkillMeta {
-  /** Whether the skill is on in the library itself. */
+  /** Whether the skill is switched on in the library itself. */
   libraryEnabled: boolean;
   edited?: boolean;
 }
 
-/** One skill in the library's "index.json". */
+/** A skill in the library's "index.json". */
 export interface LibrarySkillEntry {
   slug: string;
-  /** When off, no workspace and no specialist loads the skill. */
+  /** If false, no workspace and no specialist loads the skill. */
   enabled: boolean;
   origin: LibrarySkillOrigin;
   version?: string;
-  /** Fingerprint of the content as it came from its origin; another one means that the user changed the skill. */
+  /** The fingerprint of the original content. If the present one is different, the user has changed the skill. */
   contentHash?: string;
   addedAt: number;
   updatedAt: number;
   edited?: boolean;
 }
 
-/** The skills of another workspace, offered for import. */
+/** The skills of another workspace, which can be imported. */
 export interface WorkspaceSkillGroup {
   workspaceName: string;
   workspaceSlug: string;
@@ -66,7 +66,7 @@ export interface WorkspaceSkillGroup {
 }
 
 export interface SkillImportSelection {
-  /** The workspace to copy from. */
+  /** The workspace from which the skill is copied. */
   sourceSlug: string;
   skillSlug: string;
 }
@@ -75,7 +75,7 @@ export interface BulkImportItem {
   slug: string;
   name: string;
   status: "imported" | "skipped" | "failed";
-  /** Why the skill was skipped or failed. */
+  /** Why the skill was skipped, or why it failed. */
   reason?: string;
 }
 
@@ -83,7 +83,7 @@ export interface BulkImportSummary {
   imported: number;
   skipped: number;
   failed: number;
-  /** In the order in which the skills were asked for. */
+  /** The results in the order in which the skills were requested. */
   items: BulkImportItem[];
 }
 

@@ -4,7 +4,10 @@ import { maxUnits } from "../utils/schema.ts";
 import { mcpServersSchema } from "./mcp.ts";
 import { skillSlugSchema } from "./skill-library.ts";
 
-/** The main agent. It stands first in the list of specialists, can't be changed, and is never bound to a session. */
+/**
+ * The id of the main agent. It is the first in the list of specialists, can't be changed, and is never assigned to a
+ * session.
+ */
 export const BUILTIN_VELMORA_AGENT_ID = "velmora";
 
 /** The library skills that a specialist may use. */
@@ -14,7 +17,7 @@ export type SkillSelection = z.infer<typeof skillSelectionSchema>;
 
 /** A specialist as it is stored and shown. */
 export const agentPersonaSchema = z.object({
-  /** Absent counts as true. */
+  /** If absent, the specialist is enabled. */
   enabled: z.boolean().optional(),
   id: z.string(),
   name: z.string(),
@@ -26,7 +29,7 @@ export const agentPersonaSchema = z.object({
   /** Ids of MCP presets. */
   connections: z.array(z.string()).optional(),
   mcpServers: z.record(z.string(), z.looseObject({ type: z.string(), enabled: z.boolean() })).optional(),
-  /** The model that its runs try first. */
+  /** The model that the specialist's runs try first. */
   defaultModelId: z.string().optional(),
   source: z.discriminatedUnion("type", [
     z.object({ type: z.literal("builtin") }),
@@ -40,7 +43,7 @@ export const agentPersonaSchema = z.object({
 
 export type AgentPersona = z.infer<typeof agentPersonaSchema>;
 
-/** The copy of a specialist kept in a session's record; later changes of the specialist don't reach it. */
+/** A copy of a specialist in the record of a session. It stays the same if the specialist is changed later. */
 export interface SpecialistSnapshot {
   id: string;
   name: string;
@@ -48,11 +51,11 @@ export interface SpecialistSnapshot {
   instructions: string;
   skills: SkillSelection;
   connections?: string[];
-  /** When the specialist had last been changed as the copy was taken. */
+  /** When the specialist was last changed before the copy was made. */
   personaUpdatedAt: number;
 }
 
-// What requests may write: skills are always named one by one, and every text has a limit.
+// What requests may contain: skills are always listed one by one, and all texts have a maximum length.
 
 export const createAgentPersonaInputSchema = z.strictObject({
   enabled: z.boolean().optional(),

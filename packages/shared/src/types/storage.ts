@@ -1,9 +1,9 @@
-// How much room the data folder takes, and cleaning it up.
+// The disk space that the data folder takes, and how to free some of it.
 
 export type StorageCategoryKey =
   "agent-sessions" | "sdk-config" | "workspaces" | "conversations" | "attachments" | "temp-files";
 
-/** Something that no session or workspace refers to any more. */
+/** Something to which no session or workspace refers any more. */
 export interface StorageOrphanItem {
   kind: "file" | "directory";
   path: string;
@@ -19,7 +19,7 @@ export interface StorageCategory {
   hasOrphans: boolean;
   orphanBytes: number;
   orphanCount: number;
-  /** The first ones found. */
+  /** The first of the items that were found. */
   orphanItems: StorageOrphanItem[];
   orphanItemsTruncated: boolean;
 }
@@ -28,14 +28,14 @@ export interface StorageStats {
   categories: StorageCategory[];
   totalBytes: number;
   calculatedAt: number;
-  /** Why no orphans were looked for. */
+  /** Why the program hasn't looked for unused items. */
   indexError?: string;
 }
 
 export interface StorageCleanupOptions {
   categories: StorageCategoryKey[];
   orphansOnly: boolean;
-  /** Removes the transcripts of sessions archived for this many days; 0 for none. */
+  /** Deletes the transcripts of sessions that have been archived for this many days. With 0, none are deleted. */
   archivedBeforeDays: number;
 }
 

@@ -4,7 +4,7 @@ export interface SystemPrompt {
   id: string;
   name: string;
   content: string;
-  /** Only the one that ships with the program; it can be neither edited nor deleted. */
+  /** True for the prompt that comes with the program. It can't be edited or deleted. */
   isBuiltin: boolean;
   createdAt: number;
   updatedAt: number;

@@ -1,4 +1,4 @@
-// How many tokens an account used, by day over a year and by hour of the week.
+// How many tokens an account has used, for each day of a year and each hour of the week.
 import * as z from "zod";
 
 export const tokenActivityQuerySchema = z.strictObject({
@@ -16,18 +16,18 @@ export const tokenActivitySchema = z.object({
   range_start: day,
   range_end: day,
   total_tokens: count,
-  /** Cached ones included. */
+  /** Includes cached tokens. */
   input_tokens: count,
   output_tokens: count,
   cache_tokens: count,
   peak_day_tokens: count,
   active_days: count,
   longest_streak: count,
-  /** Up to yesterday while today has no use yet. */
+  /** If nothing was used today yet, this counts up to yesterday. */
   current_streak: count,
-  /** Oldest first. */
+  /** The oldest day comes first. */
   daily: z.array(z.object({ date: day, tokens: count })).length(365),
-  /** Monday first; each row counts the 24 hours of the day. */
+  /** The rows are the days of the week, beginning with Monday. Each has the 24 hours of the day. */
   hourly: z.array(z.array(count).length(24)).length(7),
 });
 

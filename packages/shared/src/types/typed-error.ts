@@ -1,5 +1,5 @@
-// A failure as the user sees it: a short title, an explanation and buttons that help. The provider's raw text travels
-// along for those who ask for the details.
+// A failure as the user sees it: a short title, an explanation, and buttons that help. It also contains the provider's
+// original text, for people who want to see the details.
 import type { ContentReview } from "../utils/content-scan.ts";
 
 export type TypedErrorActionKind =
@@ -20,7 +20,7 @@ export type TypedErrorActionKind =
   | "open_external";
 
 export interface TypedErrorAction {
-  /** One letter, unique within one error. */
+  /** A letter that no other button of the same error has. */
   key: string;
   label: string;
   action: TypedErrorActionKind;
@@ -28,19 +28,19 @@ export interface TypedErrorAction {
 }
 
 export interface TypedError {
-  /** Also codes of other areas, which create errors of their own. */
+  /** May also be the code of another part of the program, which creates errors of its own. */
   code: string;
   title: string;
   message: string;
-  /** In the order in which they are shown. */
+  /** The buttons in the order in which they are shown. */
   actions: TypedErrorAction[];
   /** Whether the same request can succeed when it is sent again. */
   canRetry: boolean;
-  /** The wait suggested before a retry. */
+  /** How long to wait before the next attempt. */
   retryDelayMs?: number;
-  /** Lines for diagnosis, shown on request. */
+  /** Lines that help to find the cause. Only shown on request. */
   details?: string[];
-  /** The raw text of the provider or the run. */
+  /** The original text of the provider or the run. */
   originalError?: string;
   contentReview?: ContentReview & { requestId?: string };
 }

@@ -13,7 +13,7 @@ export type UpdateStatus =
       version: string;
       releaseNotes?: string;
       installMode: "automatic" | "manual";
-      /** Only with `installMode` "manual". */
+      /** Only present if `installMode` is "manual". */
       downloadUrl?: string;
     }
   | {
@@ -28,7 +28,7 @@ export type UpdateStatus =
       status: "error";
       /** Shown to the user. */
       error: string;
-      // Only when a version had been found
+      // Only present if a new version was found before
       version?: string;
       releaseNotes?: string;
       downloadUrl?: string;

@@ -1,10 +1,10 @@
-/** Of these only `language` and `outputMode` can be changed. */
+/** The settings for dictation. Only `language` and `outputMode` can be changed. */
 export interface VoiceDictationSettings {
   enabled: boolean;
   provider: string;
-  /** Empty when the language is to be recognised. */
+  /** Empty if the language is recognised automatically. */
   language: string;
-  /** "auto", "velmora-input" for the composer; anything else means the clipboard. */
+  /** "auto", or "velmora-input" for the composer. All other values mean the clipboard. */
   outputMode: string;
   endpointMode: string;
   appId: string;
@@ -14,7 +14,7 @@ export interface VoiceDictationSettings {
 }
 
 export interface DictationSessionInput {
-  /** Chosen by the page. */
+  /** An id that the page has chosen. */
   sessionId: string;
 }
 
@@ -24,7 +24,7 @@ export interface DictationAudioInput extends DictationSessionInput {
 }
 
 export interface DictationCommitResult {
-  /** Where the text went. */
+  /** Where the text was inserted. */
   mode: "velmora-input" | "cursor" | "clipboard";
   success: boolean;
   /** Shown to the user. */
@@ -45,10 +45,10 @@ export interface DictationTranscriptEvent {
   isFinal: true;
 }
 
-/** What the small window shows while another program gets the text. */
+/** What the small window shows while somebody dictates into another program. */
 export interface DictationIndicatorState {
   state: "preparing" | "recording" | "stopping";
-  /** From 0 to 1. */
+  /** The volume, from 0 to 1. */
   volume: number;
   transcript: string;
 }

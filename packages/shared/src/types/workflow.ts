@@ -1,5 +1,5 @@
-// Workflows: scripts that let several agents work on one task, as drafts of a conversation, as saved definitions, and as
-// runs.
+// Workflows: scripts that let several agents work on one task. They can be drafts in a conversation, saved definitions,
+// or runs.
 
 export interface WorkflowParameter {
   /** The name under which the script reads the value. */
@@ -7,7 +7,7 @@ export interface WorkflowParameter {
   label: string;
   type: "text" | "number" | "file" | "folder";
   description?: string;
-  /** Only false makes it optional. */
+  /** The value is only optional if this is false. */
   required?: boolean;
   defaultValue?: string | number;
 }
@@ -17,40 +17,43 @@ export interface WorkflowDefinition {
   description: string;
   script: string;
   parameters: WorkflowParameter[];
-  /** Role name to specialist id. */
+  /** The id of the specialist for each role, by the name of the role. */
   specialists?: Record<string, string>;
 }
 
-/** Phases, actors and steps as the compiler found them in the script. */
+/** The phases, actors and steps that the compiler has found in the script. */
 export interface WorkflowPreview {
   phases: string[];
-  /** One for each `agent(…)` in the script. */
+  /** One for each call of `agent(…)` in the script. */
   actors: { id: string; name: string }[];
-  /** A step that may run on several actors or in several phases is listed once for each. `actorId` may name no actor. */
+  /**
+   * If a step can run on several actors or in several phases, it is listed for each of them. Its `actorId` may not be
+   * among the actors.
+   */
   steps: { id: string; actorId: string; label: string; phase?: string }[];
-  /** Between steps. A loop gives cycles, and edges from a step to itself. */
+  /** Which step follows from which. In a loop, steps can depend on each other, and on themselves. */
   dependencies: { from: string; to: string }[];
 }
 
 export interface WorkflowDraft extends WorkflowDefinition {
-  /** Also the id of its run. */
+  /** The id of the draft, and also of its run. */
   id: string;
   sessionId: string;
   preview: WorkflowPreview;
   createdAt: number;
   updatedAt: number;
-  /** The saved workflow it came from, or was last saved as. */
+  /** The saved workflow from which the draft was made, or as which it was last saved. */
   sourceWorkflowId?: string;
   sourceVersion?: number;
-  /** Values for this run only. They replace the defaults, and are not saved. */
+  /** The values for this run. They are used instead of the defaults, and aren't saved. */
   values?: WorkflowValues;
-  /** Set when the draft was run. It can no longer be changed then. */
+  /** Present after the draft was run. It can't be changed any more then. */
   runId?: string;
 }
 
 export interface SavedWorkflow extends WorkflowDefinition {
   id: string;
-  /** Grows with every save. */
+  /** Increases each time the workflow is saved. */
   version: number;
   preview: WorkflowPreview;
   createdAt: number;
@@ -64,18 +67,18 @@ export interface WorkflowRunInput {
   name: string;
   script: string;
   args: Record<string, unknown>;
-  /** Actor name to specialist id. */
+  /** The id of the specialist for each actor, by the name of the actor. */
   specialists?: Record<string, string>;
   draftId?: string;
   sourceWorkflowId?: string;
   sourceVersion?: number;
 }
 
-/** An open request of one of a run's sessions, which the user can answer from the run's card. */
+/** A question or request in one of a run's sessions, which the user can answer on the run's card. */
 export interface WorkflowPendingAction {
   requestId: string;
   sessionId: string;
-  /** A question to the user, a tool approval, or a plan to approve. */
+  /** Whether the agent asks a question, or needs permission for a tool or approval of a plan. */
   kind: "question" | "permission" | "plan";
 }
 
@@ -88,7 +91,7 @@ export interface WorkflowStepView {
   model?: string;
   modelNote?: string;
   status: string;
-  /** The beginning of its result. */
+  /** The beginning of the step's result. */
   summary?: string;
 }
 
@@ -109,13 +112,13 @@ export interface WorkflowRunView {
   steps: WorkflowStepView[];
   result?: unknown;
   error?: string;
-  /** The error as the agent needs it to mend the script. Absent if it doesn't differ from `error`. */
+  /** The error with the details that the agent needs to correct the script. Absent if it is the same as `error`. */
   scriptError?: string;
-  /** Files that the result names. */
+  /** The files that the result names. */
   artifacts: string[];
 }
 
 export type WorkflowControl = "pause" | "resume" | "cancel";
 
-/** Opens the message with which a finished run goes back to its conversation; never shown. */
+/** The beginning of the message with which a conversation gets the result of its run. Never shown. */
 export const WORKFLOW_RESULT_MARKER = "<!--VELMORA_WORKFLOW_RESULT-->";

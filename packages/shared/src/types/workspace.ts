@@ -1,21 +1,21 @@
-// Workspaces, shown to the user as projects: their index record, their MCP servers, their attached paths, and the view
-// of everything that an agent can use in them.
+// Workspaces, which people see as projects: their record in the index, their MCP servers and attached paths, and
+// everything that an agent can use in them.
 import type { McpServerEntry, McpTransport } from "./mcp.ts";
 import type { SkillMeta, UsableLibrarySkill } from "./skill.ts";
 
 /** Whether the user's own project folder can be used right now. */
 export type ProjectRootStatus = "available" | "not_directory" | "missing" | "unavailable";
 
-/** One workspace of "agent-workspaces.json". A field without a value is not written. */
+/** A workspace in "agent-workspaces.json". Fields without a value aren't stored. */
 export interface AgentWorkspace {
-  /** What sessions, automations and bot bindings store as `workspaceId`. */
+  /** The id by which sessions, scheduled tasks and bots refer to the workspace. */
   id: string;
   name: string;
-  /** The name of the workspace's own folder; never changes. */
+  /** The name of the workspace's own folder, which never changes. */
   slug: string;
-  /** The user's own project folder, as its real path; absent when the workspace keeps its files itself. */
+  /** The real path of the user's own project folder. Absent if the workspace has a folder of its own for its files. */
   projectRootPath?: string;
-  /** Added when workspaces are listed, never stored. */
+  /** Only present in lists of workspaces, and never stored. */
   projectRootStatus?: ProjectRootStatus;
   createdAt: number;
   updatedAt: number;
@@ -32,14 +32,14 @@ export interface AgentWorkspace {
   projectTarget?: unknown;
 }
 
-/** A name alone, or with a folder of the user to work in. */
+/** Only a name, or a name and a folder of the user in which agents work. */
 export type CreateWorkspaceInput = string | { name: string; projectRootPath?: string };
 
-/** A workspace's "mcp.json". */
+/** The content of a workspace's "mcp.json". */
 export interface WorkspaceMcpConfig {
-  /** By server name. Entries may hold further members, which stay as they are. */
+  /** The servers by name. Their entries may have other fields, which aren't changed. */
   servers: Record<string, McpServerEntry>;
-  /** Built-in server id to whether it is on in this workspace. */
+  /** For each built-in server, whether it is switched on in this workspace. */
   builtinMcpOverrides?: Record<string, boolean>;
 }
 
@@ -50,7 +50,7 @@ export interface McpServerStatus {
 }
 
 export interface DescribedMcpServer extends McpServerStatus {
-  /** What it can do, or how it is reached. */
+  /** What the server can do, or how it is reached. */
   description: string;
 }
 
@@ -69,7 +69,7 @@ export interface BuiltinMcpServerView {
   description: string;
   category: string;
   tools: BuiltinMcpTool[];
-  /** Whether the user may switch it. */
+  /** Whether the user can switch the server on and off. */
   toggleable: boolean;
   enabled: boolean;
   available: boolean;
@@ -95,7 +95,10 @@ export interface AutoMemorySummary {
 export interface WorkspaceMemorySummary {
   /** The instruction file "AGENTS.md" that agents read. */
   claudeMd: InstructionFileSummary;
-  /** What they read beside it: "PROJECT.md", or in a folder of the person's own the workspace's "AGENTS.md". */
+  /**
+   * The second file that agents read: "PROJECT.md" or, if the workspace uses a folder of the person's own, the
+   * workspace's own "AGENTS.md".
+   */
   secondFile?: InstructionFileSummary;
   /** Where agents keep notes between sessions. */
   autoMemory: AutoMemorySummary;
@@ -103,7 +106,7 @@ export interface WorkspaceMemorySummary {
 
 /** Everything that an agent can use in a workspace. */
 export interface WorkspaceCapabilities {
-  /** In the order of "mcp.json". */
+  /** In the same order as in "mcp.json". */
   mcpServers: DescribedMcpServer[];
   builtinMcpServers: BuiltinMcpServerView[];
   /** The workspace's own skills, enabled ones first. */
@@ -113,17 +116,20 @@ export interface WorkspaceCapabilities {
   memory: WorkspaceMemorySummary;
 }
 
-/** A git repository whose worktrees a session may choose. */
+/** A git repository whose worktrees can be chosen for a session. */
 export interface WorktreeRepo {
   name: string;
   repoPath: string;
-  /** Empty for repositories found under attached folders. */
+  /** Empty if the repository was found in an attached folder. */
   worktreesPath: string;
-  /** Lower comes first; absent counts as 99. */
+  /** Repositories with lower numbers come first. If absent, the number is 99. */
   priority?: number;
 }
 
-/** A workspace's "config.json": paths of the user that its sessions may use besides the workspace's files. */
+/**
+ * The content of a workspace's "config.json": paths of the user that its sessions can use in addition to the
+ * workspace's files.
+ */
 export interface WorkspaceConfig {
   attachedDirectories?: string[];
   attachedFiles?: string[];
