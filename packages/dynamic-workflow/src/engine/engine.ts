@@ -80,7 +80,7 @@ export class WorkflowEngine implements EngineSink {
     if (run.spentTokens > 0) this.#tell({ type: "usage-updated", spentTokens: run.spentTokens });
   }
 
-  /** Never rejects. */
+  /** Resolves when the run has ended, however that happens. Never rejects. */
   get settled(): Promise<RunSettlement> {
     return this.#state.settled;
   }

@@ -63,9 +63,7 @@ export interface LegacyTranscriptMark {
 export interface AgentSessionMeta {
   id: string;
   title: string;
-  /**
-   * The title that was chosen because the model gave none. As long as the session has this title, it can be replaced.
-   */
+  /** A title that was only chosen for the time being. As long as the session still has it, it can be replaced. */
   autoTitleFallback?: string;
   createdAt: number;
   updatedAt: number;

@@ -31,7 +31,7 @@ export interface WorkflowPreview {
    * among the actors.
    */
   steps: { id: string; actorId: string; label: string; phase?: string }[];
-  /** Which step follows from which. In a loop, steps can depend on each other, and on themselves. */
+  /** Which steps depend on which. In a loop, they can depend on each other, and on themselves. */
   dependencies: { from: string; to: string }[];
 }
 

@@ -78,7 +78,7 @@ export class Followers {
   readonly #rows: NewRows;
   /** The row above the new ones. */
   readonly #last: number;
-  /** The first row below that one that isn't empty. */
+  /** The first row below the new ones that isn't empty. */
   readonly #next: number | undefined;
   /** The row of the sheet's first record. */
   readonly #first: number;

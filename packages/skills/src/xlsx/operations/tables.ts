@@ -1,4 +1,4 @@
-// Operations that make new tables and columns of others.
+// Operations that create new tables and columns from existing ones.
 import * as z from "zod/mini";
 import { joinColumns, stackTables } from "../join.ts";
 import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "../summary.ts";
