@@ -330,6 +330,8 @@ it("shows the place that a search has found only once", async () => {
   await settle();
   await toEnd.click();
   await toEnd.waitFor({ state: "hidden" });
+  // The list is still on its last way to the end.
+  await settle();
   await show("chapter-notes");
   await show("launch-plan");
   await settle();
