@@ -139,6 +139,7 @@ story(
   "work that nobody has looked at since it ended or failed is marked, also after a restart",
   async ({ app, lin }) => {
     const gate = createGate(app);
+    await lin.newSession();
     await app.service.script({ tools: gate.tools }, { text: "算好了" });
     await lin.say("算账");
     await lin.sees("工作进行中", "算账");

@@ -44,7 +44,8 @@ story("each message is answered once and in order, in both sessions", async ({ a
   await expect.poll(lin.reads).toEqual(answered);
   await page.reload();
   await expect.poll(lin.reads).toEqual(answered);
-  await lin.button("工作当前未运行 写菜单").click();
+  // Nobody has looked at it since it ended, so its mark is still there.
+  await lin.button("工作已完成 写菜单").click();
   await lin.message("assistant", "菜单好了。").waitFor();
   await expect.poll(lin.reads).toEqual(["写菜单", "菜单好了。"]);
 });
