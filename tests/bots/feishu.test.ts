@@ -75,6 +75,20 @@ test("every command is answered, and selects the session, workspace and model of
   });
 });
 
+test("a chat continues a session outside every project, and is told that pictures can't be saved there", async () => {
+  await using world = await openBotWorld(reply("接着做"));
+  const id = world.newSession({ title: "旧工作" });
+  await world.connectFeishu({ defaultWorkspaceId: "deleted" });
+  const chat = chatIn(world);
+  await chat.ask("/sw 旧");
+  world.server.files.set("a", PICTURE);
+  await answersTo(chat.shown, () => world.server.feishu.send("image", { image_key: "a" }));
+  expect(await chat.run("继续")).toEqual(["⚠️ 1 个附件没能保存，已跳过", having("接着做")]);
+  expect(world.adapter.queries).toMatchObject([{ sessionId: id }]);
+  world.sessions.deleteAgentSession(id);
+  expect(await chat.ask("/now")).toEqual([having("**工作**: 未绑定")]);
+});
+
 test("a stranger only receives their id, once, and in a group only after mentioning the bot", async () => {
   await using world = await openBotWorld(reply("你好"));
   const botId = await world.connectFeishu();

@@ -268,6 +268,20 @@ describe("dingtalk", () => {
     await expect.poll(() => dingtalk.sockets.size).toBe(1);
   });
 
+  test("pictures go to a session that was given its project later, and a deleted session isn't shown any more", async () => {
+    await using world = await openBotWorld(reply("看到了"));
+    const id = world.newSession({ title: "旧工作" });
+    const { ask, shown } = await openChat(world, "dingtalk");
+    await ask("/sw 旧");
+    world.sessions.updateAgentSessionMeta(id, { workspaceId: WORKSPACE.id });
+    world.server.files.set("a", PICTURE);
+    await answersTo(shown, () => world.server.dingtalk.send(picture("a")));
+    expect(await ask("看看", 2)).toEqual(["网站 → 旧工作: ⏳ Agent 处理中...", "看到了"]);
+    expect(world.transcript(id)[0]).toContain("<attached_files>");
+    world.sessions.deleteAgentSession(id);
+    expect(await ask("/now")).toEqual([expect.stringContaining("工作: 未绑定")]);
+  });
+
   test("an answer that is too long for one message is split", async () => {
     await using world = await openBotWorld(reply("字".repeat(8001)));
     const { ask } = await openChat(world, "dingtalk");

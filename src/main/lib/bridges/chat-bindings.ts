@@ -39,11 +39,16 @@ export class ChatBindings<Binding extends BridgeChatBinding = BridgeChatBinding>
     return this.byChat.get(chatId);
   }
 
-  /** Undefined if the session or its workspace was deleted. The chat then starts a new one. */
+  /**
+   * The binding with the workspace that a run would have: the session's own, if it has one. Undefined if the session or
+   * the workspace was deleted. The chat then starts a new session.
+   */
   getUsable(chatId: string): Binding | undefined {
     const binding = this.get(chatId);
-    if (!binding || !this.sessions.getAgentSessionMeta(binding.sessionId)) return undefined;
-    return binding.workspaceId === "" || getAgentWorkspace(binding.workspaceId) ? binding : undefined;
+    const session = binding && this.sessions.getAgentSessionMeta(binding.sessionId);
+    if (!session) return undefined;
+    const { workspaceId = binding.workspaceId } = session;
+    return workspaceId === "" || getAgentWorkspace(workspaceId) ? { ...binding, workspaceId } : undefined;
   }
 
   /** Replaces the chat's binding. */

@@ -31,7 +31,8 @@ const COMMANDS: Record<lookups.CommandName, (command: Command) => string> = {
   workspace: chooseWorkspace,
   now({ bot, chatId }) {
     const { agentChannelId: channelId, agentModelId: modelId } = getSettings();
-    return replies.chatStateReply(lookups.lookUpChatState(bot.needs, bot.bindings.get(chatId), { channelId, modelId }));
+    const binding = bot.bindings.getUsable(chatId);
+    return replies.chatStateReply(lookups.lookUpChatState(bot.needs, binding, { channelId, modelId }));
   },
   model: chooseModel,
 };

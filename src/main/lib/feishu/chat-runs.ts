@@ -202,7 +202,7 @@ export class ChatRuns {
       const defaults = resolveDefaults(context);
       // A page may have changed the binding meanwhile. Its values are used only if it still belongs to the same
       // session.
-      const current = context.bindings.get(chatId);
+      const current = context.bindings.getUsable(chatId);
       const { channelId, modelId, workspaceId } = current?.sessionId === sessionId ? current : binding;
       const input = {
         sessionId,
@@ -215,7 +215,7 @@ export class ChatRuns {
         }),
         channelId: channelId || defaults.channelId || "",
         modelId: modelId || defaults.modelId,
-        workspaceId: this.#workspaceIdOf({ sessionId, workspaceId }) || undefined,
+        workspaceId: workspaceId || undefined,
       };
       const outcome = await runForChat(context.needs, input, {
         said: userText,
@@ -242,14 +242,9 @@ export class ChatRuns {
     }
   }
 
-  /** The session's own workspace counts, even if the binding has another. */
-  #workspaceIdOf({ sessionId, workspaceId }: Pick<FeishuChatBinding, "sessionId" | "workspaceId">): string {
-    return this.#context.needs.agents.sessions.getAgentSessionMeta(sessionId)?.workspaceId ?? workspaceId;
-  }
-
-  /** Attachments that can't be saved are left out. */
+  /** Attachments that can't be saved are left out, and the chat is told. */
   #saveAttachments(binding: FeishuChatBinding, attachments: readonly ReceivedAttachment[]): string {
-    const workspace = getAgentWorkspace(this.#workspaceIdOf(binding));
+    const workspace = getAgentWorkspace(binding.workspaceId);
     const saved = attachments.flatMap((attachment) => {
       try {
         if (!workspace) throw new Error("找不到这项工作所在的项目");
@@ -259,6 +254,8 @@ export class ChatRuns {
         return [];
       }
     });
+    const lost = attachments.length - saved.length;
+    if (lost > 0) void this.#context.messenger.answer(binding.chatId, `⚠️ ${lost} 个附件没能保存，已跳过`);
     return buildAttachedFilesBlock(saved);
   }
 

@@ -38,7 +38,7 @@ const COMMANDS: Record<lookups.CommandName, (command: Command) => Answer | Promi
     return undefined;
   },
   list({ context, message, argument }) {
-    const binding = context.bindings.get(message.chatId);
+    const binding = context.bindings.getUsable(message.chatId);
     const groups = lookups.groupSessions(lookups.listSessions(context.needs, binding), argument);
     if (argument && groups.length === 0) return COMMAND_TEXTS.noSuchSession;
     return cards.buildSessionListCard(groups, binding?.workspaceId);
@@ -47,7 +47,7 @@ const COMMANDS: Record<lookups.CommandName, (command: Command) => Answer | Promi
   switch: switchSession,
   workspace: chooseWorkspace,
   now({ context, message }) {
-    const binding = context.bindings.get(message.chatId);
+    const binding = context.bindings.getUsable(message.chatId);
     const withoutIcons = { dirIcon: "", fileIcon: "" };
     return cards.buildChatStateCard(
       lookups.lookUpChatState(context.needs, binding, resolveDefaults(context), withoutIcons),
@@ -70,7 +70,7 @@ export async function handleCommand(
 function stop({ context, message, runs }: Command): Answer {
   runs.cancelQueued();
   runs.cancelWaiting(message.chatId);
-  const sessionId = context.bindings.get(message.chatId)?.sessionId;
+  const sessionId = context.bindings.getUsable(message.chatId)?.sessionId;
   if (!sessionId) return COMMAND_TEXTS.notBound;
   runs.interrupt(sessionId);
   context.needs.agents.agent.stopAgent(sessionId).catch((error) => log.error("停止 Agent 失败:", error));
@@ -86,7 +86,7 @@ function switchSession({ context, message, argument, runs }: Command): Answer {
   const channelId = session.channelId || getSettings().agentChannelId || "";
   bindChat(context, message, {
     sessionId: session.id,
-    workspaceId: session.workspaceId ?? defaults.workspaceId ?? "",
+    workspaceId: session.workspaceId ?? "",
     channelId,
     modelId: lookups.modelForSession(session, channelId, defaults.modelId),
   });
@@ -96,7 +96,7 @@ function switchSession({ context, message, argument, runs }: Command): Answer {
 /** Makes the workspace the default for all chats of the bot. This chat's next message starts a session there. */
 function chooseWorkspace({ context, message: { chatId }, argument, runs }: Command): Answer {
   const { bindings, needs } = context;
-  if (!argument) return cards.buildWorkspaceListCard(lookups.listWorkspaceChoices(bindings.get(chatId)));
+  if (!argument) return cards.buildWorkspaceListCard(lookups.listWorkspaceChoices(bindings.getUsable(chatId)));
   const workspace = lookups.findWorkspace(argument);
   if (typeof workspace === "string") return workspace;
   runs.cancelQueued();
@@ -107,7 +107,7 @@ function chooseWorkspace({ context, message: { chatId }, argument, runs }: Comma
 }
 
 async function chooseModel({ context, message, argument }: Command): Promise<Answer> {
-  const lookup = lookups.lookUpModel(argument, context.bindings.get(message.chatId));
+  const lookup = lookups.lookUpModel(argument, context.bindings.getUsable(message.chatId));
   if (lookup.kind === "refusal") return lookup.text;
   if (lookup.kind === "channels") return cards.buildModelChannelListCard(lookup.channels);
   if (lookup.kind === "models") return cards.buildModelListCard(lookup.channelName, lookup.channelIndex, lookup.models);

@@ -189,7 +189,7 @@ export function resolveContextPrefix(context: FeishuContext, chatId: string, ses
 }
 
 function nameChatSession({ bindings, needs }: FeishuContext, chatId: string, sessionId: string) {
-  const binding = bindings.get(chatId);
+  const binding = bindings.getUsable(chatId);
   if (binding?.sessionId !== sessionId) return undefined;
   const workspace = getAgentWorkspace(binding.workspaceId)?.name ?? "默认项目";
   return [workspace, needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || shortId(sessionId)] as const;

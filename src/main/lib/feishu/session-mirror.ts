@@ -118,8 +118,8 @@ export class SessionMirror {
     const senderOpenId = known.find((openId) => isAllowedSender(context.bot, openId));
     if (!senderOpenId) return log.warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
     const defaults = resolveDefaults(context);
-    const { id: sessionId, workspaceId = defaults.workspaceId, channelId = defaults.channelId } = session;
-    if (!workspaceId || !channelId) return log.warn(`缺少项目或渠道，无法创建镜像群: session=${shortId(sessionId)}`);
+    const { id: sessionId, workspaceId = "", channelId = defaults.channelId } = session;
+    if (!channelId) return log.warn(`缺少渠道，无法创建镜像群: session=${shortId(sessionId)}`);
 
     const groupName = buildSessionMirrorGroupName(session);
     const chatId = await context.api.createGroup(groupName, senderOpenId);
