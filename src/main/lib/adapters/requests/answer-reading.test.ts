@@ -61,6 +61,11 @@ test("thoughts move out of the answer as soon as they are known, and go back as 
   expect(asked[2]!.content).toEqual([{ type: "text", text: "Hm.\n</think>\n\nHello" }]);
 });
 
+test("an empty piece repeats nothing", async () => {
+  const { views } = await answer(["Use think> as a mark.", "", " Done."]);
+  expect(views.at(-1)).toBe("Use think> as a mark. Done.");
+});
+
 test("what may become a call isn't shown, and any other record is shown as it comes", async () => {
   const call = await answer(["Look: ", '\n{"na', 'me": "ls", "arg', 'uments": {}}']);
   expect(call.views.join()).not.toContain("ls");

@@ -221,7 +221,7 @@ class LiveAnswer {
       const { contentIndex, delta } = event;
       this.#shown = partial.content.map((block, index) =>
         index === contentIndex && block.type === "text"
-          ? { ...block, text: block.text.slice(0, -delta.length) }
+          ? { ...block, text: block.text.slice(0, block.text.length - delta.length) }
           : block,
       );
     }

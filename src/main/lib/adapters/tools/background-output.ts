@@ -52,10 +52,10 @@ export function withBackgroundOutput(operations: BashOperations): BashOperations
           await reading;
           await read();
         });
-        isLeftRunning = !existsSync(end);
+        // The command may have emptied the temporary folder.
+        isLeftRunning = !existsSync(end) && existsSync(log);
         if (isLeftRunning) {
-          await writeFile(join(folder, LEFT), "");
-          await removeOld();
+          await limitOutputs(folder);
           onData(Buffer.from(`\n[后台进程仍在运行，之后的输出写入 ${log}]\n`));
         }
         return result;
@@ -82,20 +82,24 @@ async function makeFolder(): Promise<string | undefined> {
   }
 }
 
-/** A day after its process has ended, nobody needs the output any more. If that wasn't noted, a month of silence tells. */
-async function removeOld(): Promise<void> {
+/**
+ * From now on, only the latest output in `folder` is kept. Outputs of earlier commands are removed a day after the end of
+ * their process, since nobody needs them any more; if that wasn't noted, after a month of silence.
+ */
+async function limitOutputs(folder: string): Promise<void> {
   const isOlder = async (file: string, ms: number) => {
     const info = await stat(file).catch(() => undefined);
     return info !== undefined && Date.now() - info.mtimeMs > ms;
   };
   try {
+    await writeFile(join(folder, LEFT), "");
     for (const name of (await readdir(tmpdir())).filter((entry) => entry.startsWith(PREFIX))) {
-      const folder = join(tmpdir(), name);
-      const isOld = (await isOlder(join(folder, END), DAY_MS)) || (await isOlder(join(folder, LOG), 30 * DAY_MS));
-      if (isOld) await rm(folder, { recursive: true, force: true });
+      const earlier = join(tmpdir(), name);
+      const isOld = (await isOlder(join(earlier, END), DAY_MS)) || (await isOlder(join(earlier, LOG), 30 * DAY_MS));
+      if (isOld) await rm(earlier, { recursive: true, force: true });
     }
   } catch (error) {
-    console.warn("[命令] 无法删除以前的输出:", error);
+    console.warn("[命令] 无法限制或删除后台输出:", error);
   }
 }
 

@@ -273,6 +273,14 @@ describe("commands", () => {
     }
   });
 
+  test("succeed when they empty the temporary folder and leave something running", async () => {
+    vi.stubEnv("TMPDIR", folder);
+    const bash = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "bash")!;
+    const command = 'rm -rf "$TMPDIR"/velmora-command-*; (exec sleep 2) & echo cleaned';
+    const result = await call(bash, { command }).finally(() => vi.unstubAllEnvs());
+    expect(result.content).toEqual([{ type: "text", text: "cleaned\n" }]);
+  });
+
   test("keep only the latest output of what they leave running, and remove what is old", async () => {
     const bash = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "bash")!;
     const old = await mkdtemp(join(tmpdir(), "velmora-command-"));
