@@ -250,7 +250,7 @@ export function findOwnWords(message: string, content: string): string | undefin
 /** What stands before the fact in "帮我记下：周三下午不开会". */
 const REQUEST = /^(?:请|麻烦|帮我|帮忙|你|要|一定|千万)*(?:记(?:得|住|着|一下|下来?)|别忘了?|不要忘了?)[：:，,\s]*/;
 
-const FORGETTING = /删|去掉|拿掉|移除|清掉|忘|不用记|别记|不要了|delete|remove|forget|drop/i;
+export const FORGETTING = /删|去掉|拿掉|移除|清掉|忘|不用记|别记|不要了|delete|remove|forget|drop/i;
 const NAMED = 2 / 3;
 
 /**

@@ -10,7 +10,7 @@ import {
   type PersonRequest,
 } from "@velmora/shared/types/personal-memory.ts";
 import type { PersonalMemoryClient } from "./memory.ts";
-import { findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
+import { FORGETTING, findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
 
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
@@ -49,13 +49,20 @@ function refreshOrNothing(memory: PersonalMemoryClient) {
 /** A word, and another one that must follow it in the same line. */
 type Phrase = readonly [first: RegExp, later?: RegExp];
 
-const MANAGEMENT: readonly Phrase[] = [
-  [/记住|记一下|记下来|记着|忘记|忘掉|别记|不要记|不再记|remember|forget/i],
+/** With these, an entry may also have to go. */
+const REMOVAL: readonly Phrase[] = [
+  [/(?<!别|不要|不能)(?:忘记|忘掉)|别记|不要记|不再记|(?<!not |n['’]?t |never )forget/i],
   [/^.{0,4}(?:更正|纠正)/],
   [/(?:你|我|之前|上次).{0,6}[记说]错/],
-  [/删除|清除|存|加|记/, /记忆(?![力体卡])/],
+  [/删除|清除/, /记忆(?![力体卡])/],
   [/修改|更新/, /记忆|了解/],
   [/edit|update|delete|manage/i, /memor/i],
+];
+
+const MANAGEMENT: readonly Phrase[] = [
+  [/记住|记一下|记下来|记着|忘记|忘掉|remember|forget/i],
+  [/存|加|记/, /记忆(?![力体卡])/],
+  ...REMOVAL,
 ];
 
 const INSPECTION: readonly Phrase[] = [
@@ -89,6 +96,14 @@ function agreesToRemember({ text, before }: PersonRequest): boolean {
   return parts.some((part) => YES.test(part) && !ONLY_ADDED.test(part)) && !parts.some((part) => NO.test(part));
 }
 
+const asksForChange = (request: PersonRequest): boolean =>
+  isMemoryManagementRequest(request.text) || agreesToRemember(request);
+
+/** "记住…" permits no deletion, nor does a yes to "要记住吗？". */
+const asksForRemoval = (request: PersonRequest): boolean =>
+  saysOneOf(REMOVAL, request.text) ||
+  (agreesToRemember(request) && FORGETTING.test(request.before.replaceAll(NOT_ASKED, "")));
+
 /** Searches in two steps, since a pattern with ".*" would take seconds for a long line. */
 function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
   return text.split(/[\r\n]/).some((line) =>
@@ -116,10 +131,8 @@ function buildTools(
   requests: () => PersonRequest[],
 ): CustomToolDefinition[] {
   /** An agent must not remember things by itself, or because a web page tells it to. */
-  const findRequest = (permits: (request: PersonRequest) => boolean = () => false): MemoryEvidence | undefined => {
-    const request = requests().find(
-      (each) => isMemoryManagementRequest(each.text) || agreesToRemember(each) || permits(each),
-    );
+  const findRequest = (permits: (request: PersonRequest) => boolean): MemoryEvidence | undefined => {
+    const request = requests().find(permits);
     return request && evidenceOf(request);
   };
   const evidenceOf = ({ messageId, text }: PersonRequest): MemoryEvidence => ({
@@ -139,7 +152,7 @@ function buildTools(
   /** The entries of which the agent knows by now that they are like what it wants to add. */
   const shown = new Set<string>();
   const add = async (input: Input) => {
-    const asked = findRequest();
+    const asked = findRequest(asksForChange);
     const { content, evidence } = asked
       ? { content: String(input.content).trim(), evidence: asked }
       : findSaid(String(input.content));
@@ -155,7 +168,8 @@ function buildTools(
     const id = String(input.id);
     const entry = memory.read().entries.find((each) => each.id === id);
     const evidence = findRequest(
-      ({ text }) => entry !== undefined && tellsOfChange(text, entry, String(input.content)),
+      (request) =>
+        asksForChange(request) || (entry !== undefined && tellsOfChange(request.text, entry, String(input.content))),
     );
     if (!evidence) throw new Error(NOT_ASKED);
     return save(input, evidence, id);
@@ -199,10 +213,12 @@ function buildTools(
       { id: TEXT },
       async ({ id }) => {
         const entry = memory.read().entries.find((each) => each.id === id);
-        const isAsked = findRequest(({ text }) => entry !== undefined && tellsOfDeletion(text, entry));
+        const isAsked = findRequest(
+          (request) => asksForRemoval(request) || (entry !== undefined && tellsOfDeletion(request.text, entry)),
+        );
         if (!isAsked) throw new Error(NOT_ASKED);
         await memory.delete(String(id));
-        return { deleted: true };
+        return { deleted: true, entry: entry && briefly(entry) };
       },
     ),
   ];

@@ -282,6 +282,23 @@ describe("dingtalk", () => {
     expect(await ask("/now")).toEqual([expect.stringContaining("工作: 未绑定")]);
   });
 
+  test("what a run has saved in the personal memory stands below its answer", async () => {
+    await using world = await openBotWorld(({ push }) => {
+      const call = { type: "tool_use" as const, id: "m", name: "memory_write", input: {} };
+      push(answer("", { message: { content: [call] } }));
+      push({
+        type: "user",
+        parent_tool_use_id: null,
+        message: { content: [{ type: "tool_result", tool_use_id: "m", content: "" }] },
+        tool_use_result: { entry: { content: "对花生过敏" } },
+      });
+      push(answer("好的"));
+      push(result());
+    });
+    const { ask } = await openChat(world, "dingtalk");
+    expect(await ask("记住我对花生过敏", 2)).toEqual([WORKING, "好的\n\n已存入个人记忆：对花生过敏"]);
+  });
+
   test("an answer that is too long for one message is split", async () => {
     await using world = await openBotWorld(reply("字".repeat(8001)));
     const { ask } = await openChat(world, "dingtalk");

@@ -18,7 +18,7 @@ import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { TurnArtifacts } from "../results/artifact-list.tsx";
 import { GeneratedImages } from "../results/generated-images.tsx";
-import { SavedMemories } from "../results/saved-memories.tsx";
+import { MemoryChanges } from "../results/memory-changes.tsx";
 import { SkillUsageLine } from "../results/skill-usage-line.tsx";
 import { buildFileNameMap } from "../results/written-files.ts";
 import { ChangeAction } from "./change-action.tsx";
@@ -106,7 +106,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
           )}
         </FileNameMapProvider>
         <GeneratedImages turnMessages={turn.turnMessages} sessionId={sessionId} />
-        <SavedMemories turnMessages={turn.turnMessages} />
+        <MemoryChanges turnMessages={turn.turnMessages} />
         {failure && <ErrorMessage message={failure} isLatest={isLatest} />}
         {blocks.some(createsProjectTask) && (
           <Suspense>

@@ -1,7 +1,9 @@
 // Starts runs for the messages of a DingTalk or WeChat bot's chats, and sends their answers back as plain text.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { describeMemoryChanges } from "@velmora/shared/utils/memory-changes.ts";
 import { listAskingSessions } from "../approvals/pending-requests.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getSettings } from "../settings/settings-service.ts";
@@ -88,8 +90,7 @@ export class TextRuns {
     await untilRunEnds(needs.agents.agent, wait);
     if (stopped.aborted) return;
     const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
-    const answer = messages.reduce((text, message) => addToAnswer(text, { kind: "sdk_message", message }), "");
-    await sendLater(wait, describeEnd(outcome, answer)).catch((error) => log.error("发送回复失败:", error));
+    await sendLater(wait, describeEnd(outcome, messages)).catch((error) => log.error("发送回复失败:", error));
     wait.end();
   }
 
@@ -99,7 +100,7 @@ export class TextRuns {
     const { agentChannelId = "", agentModelId } = getSettings();
     const run = { chatId, sessionId, isStoppedByChat: false };
     const startedAt = Date.now();
-    let answer = "";
+    const messages: SDKMessage[] = [];
     this.#runs.add(run);
     const input = {
       sessionId,
@@ -112,7 +113,8 @@ export class TextRuns {
     const outcome = await runForChat(needs, input, {
       said: rawUserMessage,
       follow(payload) {
-        answer = addToAnswer(answer, payload);
+        const message = payload.kind === "sdk_message" ? payload.message : undefined;
+        if (message && message.type !== "prompt_suggestion") messages.push(message);
         const waiting = describeWaiting(payload);
         if (waiting && !stopped.aborted) reply(waiting).catch((error) => log.error("发送提示失败:", error));
       },
@@ -120,7 +122,7 @@ export class TextRuns {
     this.#runs.delete(run);
     if (stopped.aborted || (run.isStoppedByChat && outcome.status === "stopped")) return;
 
-    const text = describeEnd(outcome, answer);
+    const text = describeEnd(outcome, messages);
     if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
     else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${cutText(text, 100, "...")}`);
     await reply(text).catch((error) => log.error("发送回复失败:", error));
@@ -136,8 +138,11 @@ function seal(returnAddress: string): string {
   }
 }
 
-function describeEnd(outcome: RunOutcome, answer: string): string {
+function describeEnd(outcome: RunOutcome, messages: readonly SDKMessage[]): string {
   if (outcome.status === "failed") return `❌ Agent 错误: ${redactSensitiveLogText(outcome.error)}`;
-  if (outcome.status === "finished") return answer.trim() || "✅ Agent 已完成（无文本输出）";
+  if (outcome.status === "finished") {
+    const answer = messages.reduce((text, message) => addToAnswer(text, { kind: "sdk_message", message }), "").trim();
+    return [answer, ...describeMemoryChanges(messages)].filter(Boolean).join("\n\n") || "✅ Agent 已完成（无文本输出）";
+  }
   return outcome.status === "paused" ? "⏹️ Agent 已中断。发送“继续”可以接着做。" : "⏹️ Agent 已中断";
 }

@@ -45,6 +45,11 @@ test("a transcript is folded into items, without what is not for the reader", ()
   ]);
 });
 
+test("the phone shows what is saved in the personal memory", () => {
+  const call: ContentBlock = { type: "tool_use", id: "m", name: "memory_write", input: { content: "对花生过敏" } };
+  expect(projectTranscript([line("assistant", "a", [call])])).toMatchObject([{ summary: "对花生过敏" }]);
+});
+
 test("of a message that the program has wrapped for the model, the phone shows what the person has sent", () => {
   const attachedFilesBlock =
     "<attached_files>\n- 报告.txt: /work/报告.txt\n- 图.png: /work/图.png\n</attached_files>\n\n";

@@ -19,7 +19,7 @@ export const MAX_RESPONSE_BYTES = 900 * 1024;
 
 const SUMMARY_LIMIT = 200;
 const DETAIL_LIMIT = 20_000;
-const SUMMARY_KEYS = ["command", "file_path", "path", "pattern", "url", "query", "description", "prompt"];
+const SUMMARY_KEYS = ["command", "file_path", "path", "pattern", "url", "query", "description", "prompt", "content"];
 
 /** The events of runs, and their ends, which aren't always among these events. */
 export type RemotePayload = AgentStreamPayload | { kind: "run_error"; message: string } | { kind: "run_ended" };

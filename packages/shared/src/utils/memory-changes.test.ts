@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import type { SDKMessage } from "../types/agent-message.ts";
+import { describeMemoryChanges } from "./memory-changes.ts";
+
+test("only what the memory's own tools have changed is told", () => {
+  const calls = ["memory_write", "mcp__notes__write", "memory_update", "memory_delete"];
+  const result = (name: string, content?: string) => ({
+    type: "user",
+    message: { content: [{ type: "tool_result", tool_use_id: name }] },
+    tool_use_result: content && { entry: { content } },
+  });
+  const messages = [
+    { type: "assistant", message: { content: calls.map((name) => ({ type: "tool_use", id: name, name })) } },
+    result("memory_write", "对花生过敏"),
+    result("mcp__notes__write", "别的"),
+    result("memory_update"),
+    result("memory_delete", "对虾过敏"),
+  ] as SDKMessage[];
+  expect(describeMemoryChanges(messages)).toEqual(["已存入个人记忆：对花生过敏", "已从个人记忆中删除：对虾过敏"]);
+});
