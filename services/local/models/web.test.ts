@@ -106,7 +106,9 @@ test("a search whose engines didn't answer isn't one that has found nothing", as
   ];
   const origin = await serve((_, response) => void response.end(JSON.stringify(answers.shift())));
   const input = { query: "天气", max_results: 2, include_domains: [], exclude_domains: [] };
-  await expect(REAL_WEB.search(input, origin)).rejects.toThrow("没有回应：google（CAPTCHA）、bing（timeout）");
+  await expect(REAL_WEB.search(input, origin)).rejects.toThrow(
+    "没有搜到结果，其中这些搜索引擎没有回应：google（CAPTCHA）、bing（timeout）",
+  );
   expect(await REAL_WEB.search(input, origin)).toEqual({ results: [] });
 });
 

@@ -107,11 +107,12 @@ async function askSearxng(input: SearchInput, searchUrl: string | undefined) {
       throw new ServiceError(503, `搜索服务没有给出可用的结果：${errorMessage(error)}`);
     });
   const [answer] = answers;
+  // The others may have found nothing: the server doesn't say whether there were any.
   if (results.length === 0 && !answer && silent.length > 0) {
     const engines = silent.map(([name, reason]) => (reason ? `${name}（${reason}）` : name)).join("、");
     throw new ServiceError(
       503,
-      `这些搜索引擎没有回应：${engines}。这不表示没有相关内容，可以稍后再搜，或换别的办法查找。`,
+      `没有搜到结果，其中这些搜索引擎没有回应：${engines}。所以仍可能有相关内容，可以换个说法、稍后再搜，或换别的办法查找。`,
     );
   }
   return {
