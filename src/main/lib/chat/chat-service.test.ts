@@ -87,6 +87,18 @@ async function addTool(onCall: (answer: () => void) => void): Promise<void> {
 }
 const CALL = { tools: [{ name: "slow", args: {} }] };
 
+test("a model that says nothing after its tools is asked for its words, and the tools aren't called again", async () => {
+  let calls = 0;
+  await addTool((answer) => {
+    calls++;
+    answer();
+  });
+  const chat = await openChat({ ...CALL, text: "我来关灯。" }, { text: "" }, { text: "灯关好了。" });
+  await chat.send("关灯", { enabledToolIds: ["slow"] });
+  expect([calls, ...chat.ends()]).toEqual([1, "complete"]);
+  expect(chat.messages()[1]).toMatchObject({ content: "我来关灯。\n\n灯关好了。" });
+});
+
 test.for<[how: string, step: ScriptedStep, end: string, reply: object | undefined]>([
   ["whole", { thinking: "想", text: "好" }, "complete", { content: "好", reasoning: "想" }],
   [

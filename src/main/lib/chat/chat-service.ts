@@ -4,7 +4,6 @@ import type { ChatEvents } from "@velmora/shared/channels/chat.ts";
 import type { ChatSendInput, ConversationMessage, ReplySoFar } from "@velmora/shared/types/chat.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type { Page } from "../../../host/host.ts";
-import { AGENT_RECOMMEND } from "../chat-tools/builtin-tools.ts";
 import { listModelChannels } from "../models/model-channels.ts";
 import { findModelToBegin, refreshOfferedModels } from "../models/offered-model.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
@@ -19,7 +18,7 @@ import {
   withoutModel,
   withoutModelChannel,
 } from "./reply-failure.ts";
-import { type ReplyEnd, type ReplyListener, writeReply } from "./reply-rounds.ts";
+import { type ReplyEnd, type ReplyListener, SUGGESTION, writeReply } from "./reply-rounds.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const SUBSCRIPTIONS: Partial<Record<ModelProvider, string>> = {
@@ -27,7 +26,6 @@ const SUBSCRIPTIONS: Partial<Record<ModelProvider, string>> = {
   xai: "xAI（Grok OAuth）",
 };
 
-const SUGGESTION = AGENT_RECOMMEND.definition.name;
 const NO_ANSWER = "没有收到模型回复。你的消息已保留，可以直接重试或切换模型。";
 
 type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents[Name][0], "conversationId">) => void;
@@ -137,7 +135,6 @@ async function answer(
       if (!signals.stop.aborted) throw error;
       return { stopped: true };
     });
-    // The suggestion to go on in a session is an answer of its own.
     const hasAnswer = soFar.content.trim() || soFar.toolActivities.some(({ toolName }) => toolName === SUGGESTION);
     if (!hasAnswer && !signals.stop.aborted) throw new Error(NO_ANSWER);
     const messageId = soFar.content.trim() ? store(end) : undefined;

@@ -16,6 +16,7 @@ import { WRITTEN_CALL, writesOnlyMarks } from "@velmora/shared/utils/answers/wri
 import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { type ModelRefusal, SHORTEST_TOLD_WAIT_SECONDS } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { findDirectModel } from "../adapters/models/direct-requests.ts";
+import { AGENT_RECOMMEND } from "../chat-tools/builtin-tools.ts";
 import { executeToolCalls } from "../chat-tools/tool-calls.ts";
 import { getEnabledTools } from "../chat-tools/tool-registry.ts";
 import { isImageAttachment } from "../files/attachments.ts";
@@ -30,6 +31,9 @@ import { type LiveAnswer, type LiveListener, readReply, showLive } from "./reply
 import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
+/** The suggestion to go on in a session is an answer of its own. */
+export const SUGGESTION = AGENT_RECOMMEND.definition.name;
+const ANSWER_NOW = "（工具已经执行完毕。请现在用文字答复用户。）";
 /** The longest that a timer takes, for servers of the person's own. Whoever hangs up makes them load the model anew. */
 const NO_TIMEOUT_MS = 2 ** 31 - 1;
 
@@ -144,6 +148,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
   ];
   const answered: AnsweredCall[] = [];
   let isToldOfFault = false;
+  let isAskedForWords = false;
   for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
     const { stopReason, fault, ...said } = await askOn(true);
     if (fault) {
@@ -156,6 +161,14 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
       continue;
     }
     if (said.toolCalls.length === 0 || stopReason !== "tool_use") {
+      const last = continuationMessages.at(-1);
+      const hasAnswer = readThoughts(said.content).text.trim() || answered.some(({ name }) => name === SUGGESTION);
+      // If the person had to try again, the tools would be carried out a second time.
+      if (!hasAnswer && last?.role === "tool" && !isAskedForWords) {
+        isAskedForWords = true;
+        last.results.at(-1)!.content += `\n${ANSWER_NOW}`;
+        continue;
+      }
       const all = [
         ...continuationMessages.flatMap((turn) => (turn.role === "assistant" ? turn.content : [])),
         said.content,
