@@ -72,15 +72,25 @@ export function momentFormat(days: number, isTime: boolean): string {
 const COMPACT_DATE = /^((?:19|20)\d\d)(\d\d)(\d\d)$/;
 const DAY_OF_YEAR = /^(\d{1,2})(?:月|\/|-)(\d{1,2})[日号]?$/;
 
-/** As people write dates in a column of dates: also "20260815", and "8月6日" or "8/6", whose year is that of the nearest known day. */
-export function readLooseDate(text: string, nearest: number | undefined, from1904 = false): number | undefined {
+/**
+ * Reads a date as people write it in a column of dates: also "20260815", and "8月6日" or "8/6" without a year. Of all
+ * years, one is chosen that brings the day between the column's `known` days, and then as near as possible to `nearest`.
+ */
+export function readLooseDate(
+  text: string,
+  nearest: number | undefined,
+  known: readonly number[],
+  from1904 = false,
+): number | undefined {
   const [, year, month, day] = COMPACT_DATE.exec(text) ?? [];
   if (year) return readDate(`${year}-${month}-${day}`, from1904);
   const [, ownMonth, ownDay] = DAY_OF_YEAR.exec(text) ?? [];
   if (!ownMonth || nearest === undefined) return readDate(text, from1904);
   const near = Number(dateText(nearest, from1904).slice(0, 4));
   const days = [near - 1, near, near + 1].flatMap((own) => readDate(`${own}-${ownMonth}-${ownDay}`, from1904) ?? []);
-  return days.sort((one, other) => Math.abs(one - nearest) - Math.abs(other - nearest))[0];
+  const between = days.filter((day) => known.some((one) => one <= day) && known.some((one) => one >= day));
+  const possible = between.length > 0 ? between : days;
+  return possible.sort((one, other) => Math.abs(one - nearest) - Math.abs(other - nearest))[0];
 }
 
 /** A Chinese keyboard may write "１５００" for "1500". */

@@ -118,6 +118,13 @@ test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
   ["amounts after an exception", EXCEPTIONS, [insert(5, ["丁", 4])], "C", ["金额", "10", "20", "15", "40"]],
   ["the newest first", NEWEST_FIRST, [insert(2, ["利息", 1])], "C", ["余额", "121", "120", "70", "100", ""]],
   ["the newest first, in between", NEWEST_FIRST, [insert(3, ["利息", 1])], "C", ["余额", "121", "71", "70", "100", ""]],
+  [
+    "a total that was copied one row too far",
+    [["金额"], [1], [2], [3], ["=SUM(A2:A4)", "合计"], ["=SUM(A3:A5)"]],
+    [insert(5, [4])],
+    "A",
+    ["金额", "1", "2", "3", "4", "10", "17"],
+  ],
   ["a total above the newest", NEWEST_FIRST, [insert(2, ["利息", 1])], "B", ["金额", "1", "50", "-30", "", "21"]],
 ])("new records continue %s", (_, rows, operations, letter, expected) => {
   const { workbook } = change(saved({ 表: rows }), ...operations);
@@ -188,14 +195,14 @@ test("a new record is formatted like the others, is visible and printed, and doe
 function withTable(): Workbook {
   const workbook = saved({
     订单: [
-      ["月份", "数量", "金额"],
+      ["月份", "数量 ", "金额"],
       ["1月", 3, 30],
       ["2月", 5, 50],
     ],
     报表: [[0, "=SUM(订单!B2:B3)"]],
   });
   const sheet = workbook.sheet("订单");
-  const columns = ["月份", "数量", "金额"].map((name, index) => `<tableColumn id="${index + 1}" name="${name}"/>`);
+  const columns = ["月份", "数量 ", "金额"].map((name, index) => `<tableColumn id="${index + 1}" name="${name}"/>`);
   const part = workbook.file.add(
     "xl/tables/table",
     "xml",
@@ -206,7 +213,7 @@ function withTable(): Workbook {
   remove(sheet.framePart("autoFilter"));
   sheet.framePart("tableParts").appendChild(entry);
   sheet.framePart("conditionalFormatting").setAttribute("sqref", "C2:C3");
-  for (const row of [2, 3]) sheet.editCell(row, 3).formula = "订单表[[#This Row],[数量]]*10";
+  for (const row of [2, 3]) sheet.editCell(row, 3).formula = "订单表[[#This Row],[数量 ]]*10";
   changeWorkbook(workbook, [{ op: "set", sheet: "报表", cell: "A1", value: "=SUM(订单表[金额])" }]);
   return new Workbook(workbook.save());
 }

@@ -55,11 +55,17 @@ function nextFilled(sheet: Sheet, from: number): number | undefined {
   return next;
 }
 
+/** Whether the texts of a row say that it is a total or a note. */
+function saysTotal(workbook: Workbook, sheet: Sheet, row: number): boolean {
+  const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
+  return isBelowData(cells.map((cell) => workbook.text(cell).replace(/\s/g, "")));
+}
+
 /** Whether a row contains a total or a note. */
 export function isBelowRecords(workbook: Workbook, sheet: Sheet, row: number): boolean {
   const cells = [...(sheet.rows.get(row)?.cells ?? [])];
   return (
-    isBelowData(cells.map(([, cell]) => workbook.text(cell).replace(/\s/g, ""))) ||
+    saysTotal(workbook, sheet, row) ||
     cells.some(([column, { formula: text }]) => text !== undefined && sumsUp({ text, sheet, row, column }))
   );
 }
@@ -181,7 +187,9 @@ export class Followers {
     const isHere = place.sheet === sheet;
     const endsAbove = named.bottom === this.#last;
     if (isInCell(place) && copied && !named.isBottomFixed) {
-      if (isHere && isOfRecord(place, copied)) return this.#followInRecord(place.row, area, named);
+      // People sometimes copy a total one row too far down. It then looks like a formula of each record.
+      const isTotal = isHere && named.isRange && saysTotal(this.#workbook, sheet, place.row);
+      if (isHere && !isTotal && isOfRecord(place, copied)) return this.#followInRecord(place.row, area, named);
       if (!isHere && copied.isRepeated) {
         // This is a list on another sheet, with a formula for each row of this one.
         if (endsAbove && this.#isAtEnd) this.#tell(this.missed, place);

@@ -76,7 +76,7 @@ test("a title above the data doesn't become a part of it", () => {
   expect([line, ...sourceOf(workbook)]).toEqual(["在 明细 第 1 行前插入 1 行", "明细", "A2:B4", null]);
 });
 
-test("cells of a pivot table can't be changed, and a pivot table whose data is gone isn't refreshed", () => {
+test("cells of a pivot table can't be changed, and its data is only deleted if it keeps its results", () => {
   const workbook = withPivot();
   for (const operation of [
     { op: "set", sheet: "透视", cell: "B4", value: 5 },
@@ -85,6 +85,7 @@ test("cells of a pivot table can't be changed, and a pivot table whose data is g
     expect(() => changeWorkbook(workbook, [operation])).toThrow("透视!A3:B5 是透视表“透视表1”");
   changeWorkbook(workbook, [{ op: "set", sheet: "明细", cell: "B2", value: 5 }]);
   expect(sourceOf(workbook).at(-1)).toBe("1");
-  changeWorkbook(workbook, [{ op: "deleteSheet", sheet: "明细" }]);
+  expect(() => changeWorkbook(workbook, [{ op: "deleteSheet", sheet: "明细" }])).toThrow("还被引用：透视表“透视表1”");
+  changeWorkbook(workbook, [{ op: "deleteSheet", sheet: "明细", keepResults: true }]);
   expect(sourceOf(workbook).at(-1)).toBeNull();
 });

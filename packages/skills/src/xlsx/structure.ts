@@ -6,6 +6,7 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, childElements, descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
 import { formulaPlaces } from "./formula-places.ts";
+import { findPivots, sourceOf } from "./pivots.ts";
 
 const EXAMPLES = 5;
 
@@ -34,7 +35,7 @@ export function hideSheet(workbook: Workbook, sheet: Sheet, isHidden: boolean): 
   return `${isHidden ? "隐藏" : "重新显示"}工作表“${sheet.name}”`;
 }
 
-/** `keepsResults` turns the formulas that need the sheet into what they give now. */
+/** `keepsResults` turns the formulas that need the sheet into what they give now. Its pivot tables stay as they are. */
 export function deleteSheet(workbook: Workbook, sheet: Sheet, keepsResults: boolean): string {
   requireAnother(workbook, sheet, "删除");
   const { file, root } = workbook;
@@ -54,7 +55,13 @@ export function deleteSheet(workbook: Workbook, sheet: Sheet, keepsResults: bool
   );
   const cells = users.filter(({ cell }) => cell);
   const others = users.length - cells.length;
-  if (others > 0 || (cells.length > 0 && !keepsResults)) {
+  const pivots = findPivots(workbook).filter(({ sheet: own, cache }) => {
+    const source = sourceOf(cache);
+    const name = attribute(source, "name");
+    const isHere = name ? lostNames.includes(name.toLowerCase()) : attribute(source, "sheet") === sheet.name;
+    return own !== sheet && isHere && !attribute(source, "r:id");
+  });
+  if (others > 0 || (cells.length + pivots.length > 0 && !keepsResults)) {
     const named = cells
       .slice(0, EXAMPLES)
       .map(({ sheet: own, row, column }) => `${own!.name}!${cellName(row!, column!)}`);
@@ -62,10 +69,11 @@ export function deleteSheet(workbook: Workbook, sheet: Sheet, keepsResults: bool
       ...(cells.length > 0
         ? [`${cells.length} 个公式（${named.join("、")}${cells.length > EXAMPLES ? "…" : ""}）`]
         : []),
+      ...pivots.map(({ name }) => `透视表“${name}”`),
       ...(others > 0 ? ["别处的图表或规则"] : []),
     ];
     const way =
-      others > 0 ? "用 hideSheet 隐藏它" : "加 keepResults: true 把这些公式变成现在的结果再删，或用 hideSheet 隐藏它";
+      others > 0 ? "用 hideSheet 隐藏它" : "加 keepResults: true 让它们停在现在的结果再删，或用 hideSheet 隐藏它";
     throw new Problem(`“${sheet.name}”还被引用：${list.join("，")}。${way}。`);
   }
   for (const { cell, sheet: own } of cells) {

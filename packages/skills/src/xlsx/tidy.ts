@@ -40,6 +40,8 @@ interface Cleaned {
   kind?: "日期" | "时间" | "数字";
   /** The unit after the number. */
   unit?: string;
+  /** Whether a date was written without its year. */
+  isGuessed?: boolean;
   /** The unit that is kept in the cell, because other cells of the column have another one. */
   ownUnit?: string;
 }
@@ -120,16 +122,22 @@ function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
   const odd = cells.flatMap(({ kind, value }, index) =>
     kind && typeof value === "string" && !NOTHING.test(value) ? [{ kind, value, index }] : [],
   );
-  const rows = odd.slice(0, 5).map(({ index }) => index + 2);
+  const guessed = cells.flatMap(({ isGuessed }, index) => (isGuessed ? [{ index }] : []));
+  const rows = (found: readonly { index: number }[]) =>
+    `第 ${found
+      .slice(0, 5)
+      .map(({ index }) => index + 2)
+      .join("、")}${found.length > 5 ? "…" : ""} 行`;
   return [
+    ...(guessed.length > 0
+      ? [`注意：“${name}”有 ${guessed.length} 个日期没写年份，按相邻的日期补上了，${rows(guessed)}`]
+      : []),
     ...(units.size > 0 ? [`“${name}”去掉了单位“${[...units].join("、")}”`] : []),
     ...(ownUnits.size > 0
       ? [`注意：“${name}”的单位不一样（${[...ownUnits].join("、")}），不能相加，照原样留作文本`]
       : []),
     ...(odd.length > 0
-      ? [
-          `注意：“${name}”有 ${odd.length} 个值认不出${odd[0]!.kind}，照原样留着，如“${odd[0]!.value}”（第 ${rows.join("、")}${odd.length > 5 ? "…" : ""} 行）`,
-        ]
+      ? [`注意：“${name}”有 ${odd.length} 个值认不出${odd[0]!.kind}，照原样留着，如“${odd[0]!.value}”（${rows(odd)}）`]
       : []),
   ];
 }
@@ -157,7 +165,12 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt 
     return cells.map(({ cell, value }, index) => ({ cell, value: times[index] ?? value, kind: "时间" }));
   const dates = findDates(workbook, column, cells);
   if (isMostly(dates.filter((days) => days !== undefined).length)) {
-    return cells.map(({ cell, value }, index) => ({ cell, value: dates[index] ?? value, kind: "日期" }));
+    return cells.map(({ cell, value, text }, index) => ({
+      cell,
+      value: dates[index] ?? value,
+      kind: "日期",
+      isGuessed: dates[index] !== undefined && text !== undefined && !/\d{4}/.test(text),
+    }));
   }
   if (CODES.test(column.name)) return cells;
   const amounts = cells.map(({ text }) => (text ? readAmount(text, column.name) : undefined));
@@ -183,10 +196,11 @@ function findDates(
     return text ? readDate(text, workbook.from1904) : undefined;
   });
   if (!/日期|时间|date/i.test(column.name) && whole.every((days) => days === undefined)) return whole;
-  let nearest = whole.find((days) => days !== undefined);
+  const known = whole.filter((days) => days !== undefined);
+  let nearest = known[0];
   return whole.map((days, index) => {
     const { value, text = value } = cells[index]!;
-    const read = days ?? (value === undefined ? value : readLooseDate(String(text), nearest, workbook.from1904));
+    const read = days ?? (value === undefined ? value : readLooseDate(String(text), nearest, known, workbook.from1904));
     nearest = read ?? nearest;
     return read;
   });

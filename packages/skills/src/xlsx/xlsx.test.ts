@@ -366,7 +366,7 @@ test("cells that are covered by a merged one can't be changed, and formulas that
     set("A5", [["合计", null, null, "=SUM(D2:D4)"]]),
   ]);
   expect(lines[2]).toBe(
-    "写入 表!A4:D4。注意：月报!A1 引用的区域只到第 3 行，不含新写的行；E 列的公式没有接到新行。用 insertRows 写（before: 4），就会一并接上",
+    "写入 表!A4:D4。注意：月报!A1 引用的区域只到第 3 行，不含新写的行；E 列的公式没有接到新行。把这一项改成 insertRows（before: 4）重做，就会一并接上；别在这个输出上再写一遍",
   );
   expect(lines[3]).toBe("写入 表!A5:D5");
 });
@@ -464,18 +464,24 @@ test("dates in different notations are grouped into one quarter, and rows withou
     ["'8月6日", null, 2],
     ["'20260815", "华东", 4],
     ["'2026年9月1日", "华南", 8],
+    ["2026-01-05", "华南", 0],
+    ["2026-12-30", "华南", 0],
+    ["'1/6", "华南", 0],
   ];
-  const { workbook } = change(
+  const { workbook, lines } = change(
     blankWorkbook(),
     { op: "addSheet", name: "原始", rows },
     { op: "tidy", from: "原始", name: "整理" },
     { op: "summary", from: "整理", name: "按月", by: ["日期:月"], values: [{ column: "金额", calc: "sum" }] },
     { op: "summary", from: "整理", name: "按地区", by: ["地区"], values: [{ column: "金额", calc: "sum" }] },
   );
+  expect(lines[1]).toContain("“日期”有 2 个日期没写年份，按相邻的日期补上了，第 3、8 行");
   expect(grid(workbook, "按月").slice(1)).toEqual([
+    ["2026-01-01", "0"],
     ["2026-07-01", "1"],
     ["2026-08-01", "6"],
     ["2026-09-01", "8"],
+    ["2026-12-01", "0"],
     ["合计", "15"],
   ]);
   expect(grid(workbook, "按地区").slice(1)).toEqual([

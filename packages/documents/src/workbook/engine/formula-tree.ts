@@ -140,8 +140,9 @@ function tablePart(
   const table = tableName ? book.table(tableName) : book.tables.find(isHere);
   if (!table) throw FAULT.name;
   const numbers = columns.map((name) => {
+    // The parser drops the spaces around a name.
     const plain = name.replace(/'(.)/g, "$1").toLowerCase();
-    const index = table.columns.findIndex((candidate) => candidate.toLowerCase() === plain);
+    const index = table.columns.findIndex((candidate) => candidate.trim().toLowerCase() === plain);
     if (index < 0) throw FAULT.reference;
     return table.area.left + index;
   });

@@ -139,7 +139,9 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
     ...(ending.length > 0 ? [`${nameSome(ending)} 引用的区域只到第 ${from - 1} 行，不含新写的行`] : []),
     ...(letters && area.left < area.right ? [`${letters} 列的公式没有接到新行`] : []),
   ];
-  return notes.length > 0 ? `。注意：${notes.join("；")}。用 insertRows 写（before: ${from}），就会一并接上` : "";
+  return notes.length > 0
+    ? `。注意：${notes.join("；")}。把这一项改成 insertRows（before: ${from}）重做，就会一并接上；别在这个输出上再写一遍`
+    : "";
 }
 
 /** Returns the first row of the area that is still empty there, if there is something directly above it. */
