@@ -125,6 +125,17 @@ test("behind a relay, a maker's model may still send anything where a tool takes
   expect(sent("mistral-small:24b").properties.value.type).toBe("string");
 });
 
+test("for a chat template, a value that may also be null keeps its type", () => {
+  const properties = {
+    count: { type: ["null", "integer"] },
+    rows: { anyOf: [{ type: "null" }, { type: "array", items: {} }, { type: "object" }] },
+  };
+  expect(mendToolSchema({ properties }, { isForTemplates: true }).properties).toMatchObject({
+    count: { type: "integer" },
+    rows: { type: "array" },
+  });
+});
+
 test("thoughts that nobody has kept don't go back by their name", () => {
   const model = offeredModel({ id: "gpt-y", protocol: "openai-responses" });
   const call = { type: "function_call", id: "fc_1", call_id: "c1", name: "ls", arguments: "{}" };

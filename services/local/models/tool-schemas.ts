@@ -123,9 +123,10 @@ function makeSimple(schema: Schema, root: Schema, taste: SchemaTaste): Schema {
 function typeOf(schema: Schema, root: Schema, references: number): string {
   const { type, enum: choices, const: only, $ref, anyOf, oneOf, allOf, properties, items } = schema;
   const inner = (part: unknown) => typeOf(isRecord(part) ? part : {}, root, references + 1);
-  const widest = (types: string[]) => (types.includes("string") ? "string" : types[0]!);
+  const widest = (types: string[]) =>
+    types.includes("string") ? "string" : (types.find((one) => one !== "null") ?? "null");
   const types = [type].flat().filter((one) => typeof one === "string");
-  if (types.length > 0) return widest(types.toSorted((one) => (one === "null" ? 1 : 0)));
+  if (types.length > 0) return widest(types);
   const value = only ?? (choices as unknown[] | undefined)?.find((choice) => choice !== null);
   if (value !== undefined) return typeof value;
   if (typeof $ref === "string" && references < DEEPEST_REFERENCE) return inner(resolve($ref, root));
