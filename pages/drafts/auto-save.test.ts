@@ -529,6 +529,18 @@ test("a new task keeps the words that are typed while it is being created", asyn
   close();
 });
 
+test("a field that the person has emptied stays empty after a crash", async () => {
+  const id = core.create({ maxRuns: 3 });
+  const page = await openPage(loadTasks);
+  page.open.open(core.task(id)).change({ maxRuns: undefined });
+  page.crash();
+  const form = (await openPage(loadTasks)).open.open(core.task(id));
+  const close = form.text.subscribe(() => {});
+  await pass(LONG);
+  expect([form.draft.maxRuns, core.task(id).maxRuns]).toEqual([undefined, undefined]);
+  close();
+});
+
 test("chats use the version of a prompt that the person has chosen", async () => {
   const { open } = await openPage(async () => {
     const [{ createPromptChanges }, { createStore }, { systemPromptsAtom }] = await Promise.all([

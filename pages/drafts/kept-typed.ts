@@ -48,7 +48,11 @@ function withoutSecrets<Value>(kept: Typed<Value>, secrets: Secrets<Value>): obj
 export function findKept<Value>(place: string, stored: Value): Typed<Value> | undefined {
   const kept = readKeptDraft(place) as Partial<Typed<Value>> | null;
   if (!kept) return undefined;
-  const whole = (value: unknown) => (isRecord(value) && isRecord(stored) ? { ...stored, ...value } : value) as Value;
+  // Only what wasn't kept at all is taken from `stored`: a member that is missing in one of these values is empty there.
+  const known = [kept.read, kept.typed, kept.sent].filter(isRecord).flatMap(Object.keys);
+  const empty = Object.fromEntries(known.map((key) => [key, undefined]));
+  const whole = (value: unknown) =>
+    (isRecord(value) && isRecord(stored) ? { ...stored, ...empty, ...value } : value) as Value;
   const [typed, read, sent] = [whole(kept.typed), whole(kept.read), whole(kept.sent)];
   return isAlike(typed, stored) && !isSameData(typed, read) ? { read, typed, sent, page: kept.page } : undefined;
 }
@@ -57,5 +61,7 @@ export function findKept<Value>(place: string, stored: Value): Typed<Value> | un
 function isAlike(typed: unknown, stored: unknown): boolean {
   if (!isRecord(stored)) return typeof typed === typeof stored;
   if (!isRecord(typed)) return false;
-  return Object.entries(stored).every(([key, value]) => value === undefined || typeof typed[key] === typeof value);
+  return Object.entries(stored).every(
+    ([key, value]) => value === undefined || typed[key] === undefined || typeof typed[key] === typeof value,
+  );
 }

@@ -1,9 +1,13 @@
 // Tests in the running program that nothing typed is lost when it ends in the middle of a word. What all forms that save
 // by themselves have in common is tested in `pages/drafts/auto-save.test.ts`.
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, it } from "vitest";
 import { launchApp, signIn } from "./index.ts";
 
-it("stores a new task when it quits, and keeps the last letter of its text when the core crashes", async () => {
+/** The browser writes the page's storage to the disk once a second. */
+const STORED_AFTER_MS = 1500;
+
+it("stores a new task when it quits, and keeps the last letters of its text in a crash", async () => {
   await using app = await launchApp();
   await signIn(app);
   const field = (name: string) => app.page.getByLabel(name, { exact: true });
@@ -11,6 +15,13 @@ it("stores a new task when it quits, and keeps the last letter of its text when 
   const open = async (entry: string) => {
     await click("工具与设置");
     await app.page.getByRole("menuitem", { name: entry }).click();
+  };
+  const openTask = async () => {
+    await open("定时任务");
+    await app.page
+      .getByText(/定时任务 1/)
+      .first()
+      .click();
   };
   const tasks = () => app.page.evaluate(() => pageBridge.listAutomations());
 
@@ -20,19 +31,18 @@ it("stores a new task when it quits, and keeps the last letter of its text when 
   await app.restart();
   expect(await tasks()).toMatchObject([{ prompt: "整理邮", active: true }]);
 
-  await open("定时任务");
-  await app.page
-    .getByText(/定时任务 1/)
-    .first()
-    .click();
+  await openTask();
   await field("任务描述").press("End");
   await field("任务描述").pressSequentially("件");
+  await pause(STORED_AFTER_MS);
+  await app.comeBack(() => app.kill("browser"));
+  await openTask();
+  await expect.poll(async () => (await tasks())[0]!.prompt).toBe("整理邮件");
+
+  await field("任务描述").press("End");
+  await field("任务描述").pressSequentially("箱");
   await app.kill("core");
   await app.restart();
-  await open("定时任务");
-  await app.page
-    .getByText(/定时任务 1/)
-    .first()
-    .click();
-  await expect.poll(async () => (await tasks())[0]!.prompt).toBe("整理邮件");
+  await openTask();
+  await expect.poll(async () => (await tasks())[0]!.prompt).toBe("整理邮件箱");
 }, 300_000);

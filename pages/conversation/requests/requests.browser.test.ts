@@ -9,10 +9,7 @@ beforeAll(async () => {
   pages = await startTestPages();
   page = await pages.open();
   // Each test uses the same requests, and incomplete answers are stored.
-  await page.addInitScript(() => {
-    localStorage.clear();
-    indexedDB.deleteDatabase("velmora-drafts");
-  });
+  await page.addInitScript(() => localStorage.clear());
 });
 afterAll(() => pages.close());
 

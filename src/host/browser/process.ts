@@ -34,6 +34,8 @@ const QUICK_FIRST_PAGE = "--enable-features=NetworkServiceInProcess2";
  * it receives them in the background.
  */
 const USE_COMPILED_CODE = "--disable-features=BackgroundResourceFetch";
+/** A crash loses no more than the last second of what pages have stored. Otherwise, it may be the last minute. */
+const STORE_AT_ONCE = "--enable-aggressive-domstorage-flushing";
 const WITHOUT_KEYRING = ["--password-store=basic", "--use-mock-keychain"];
 
 /** `Browser.close` first saves the pages' data and logins. On a busy machine this takes several seconds. */
@@ -135,7 +137,9 @@ function flagsFor(options: BrowserOptions): string[] {
   if (!options.keyring) flags.push(...WITHOUT_KEYRING);
   if (options.openPort) flags.push("--remote-debugging-port=0");
   flags.push(
-    ...(options.app ? [QUICK_FIRST_PAGE, USE_COMPILED_CODE, `--app=${options.app}`] : ["--no-startup-window"]),
+    ...(options.app
+      ? [QUICK_FIRST_PAGE, USE_COMPILED_CODE, STORE_AT_ONCE, `--app=${options.app}`]
+      : ["--no-startup-window"]),
   );
   return [...flags, ...(options.flags ?? [])];
 }
