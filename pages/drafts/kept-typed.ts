@@ -49,7 +49,7 @@ export function findKept<Value>(place: string, stored: Value): Typed<Value> | un
   const kept = readKeptDraft(place) as Partial<Typed<Value>> | null;
   if (!kept) return undefined;
   // Only what wasn't kept at all is taken from `stored`: a member that is missing in one of these values is empty there.
-  const known = [kept.read, kept.typed, kept.sent].filter(isRecord).flatMap(Object.keys);
+  const known = Object.values<unknown>(kept).flatMap((part) => (isRecord(part) ? Object.keys(part) : []));
   const empty = Object.fromEntries(known.map((key) => [key, undefined]));
   const whole = (value: unknown) =>
     (isRecord(value) && isRecord(stored) ? { ...stored, ...empty, ...value } : value) as Value;
