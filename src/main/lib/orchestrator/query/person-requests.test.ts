@@ -1,6 +1,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { expect, test } from "vitest";
+import { buildWorkflowContinuation } from "../../workflow/continuation.ts";
 import { readPersonRequests } from "./person-requests.ts";
 
 const say = (...content: object[]) =>
@@ -14,6 +15,16 @@ const result = (tool_use_id: string, fields: object, tool_use_result?: object) =
     tool_use_result,
     parent_tool_use_id: null,
   }) as SDKMessage;
+
+test("the result of a workflow, which the program sends itself, asks for nothing", () => {
+  const { rawUserMessage: text } = buildWorkflowContinuation({
+    name: "更新记忆库",
+    status: "completed",
+    steps: [],
+    artifacts: [],
+  });
+  expect(readPersonRequests({ uuid: "w", text }, [createUserMessage(text, "w")])).toMatchObject([{ text: "" }]);
+});
 
 test("a run knows what the person has said in it, and what about", () => {
   const lines: SDKMessage[] = [

@@ -4,7 +4,7 @@ import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-messa
 import type { PersonRequest } from "@velmora/shared/types/personal-memory.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
-import { withoutQuotes } from "@velmora/shared/utils/user-message.ts";
+import { withoutMarks, withoutQuotes } from "@velmora/shared/utils/user-message.ts";
 import { userTextOf } from "../../sessions/transcript-lines.ts";
 import type { RunOrder } from "../run-stages/order.ts";
 
@@ -20,7 +20,9 @@ export function readPersonRequests(
     const text = userTextOf(line);
     if (text !== undefined) {
       if (hasOwn) break;
-      requests.push({ messageId: line.uuid ?? "", text: withoutQuotes(taskText(text)), before: "" });
+      const isFromProgram = withoutMarks(text) !== text;
+      const said = isFromProgram ? "" : withoutQuotes(taskText(text));
+      requests.push({ messageId: line.uuid ?? "", text: said, before: "" });
       // A message that is sent again after a failure has no uuid here.
       hasOwn = ownUuid ? line.uuid === ownUuid : text === ownText;
     }
