@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { buildAgentUserMessage } from "../feishu/prompt-builder.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { buildContextPrompt, buildRecoveryPrompt, buildReferencedSessionsPrompt } from "./session-context.ts";
@@ -86,6 +87,16 @@ test("the history is made of the latest texts, however many tools have run since
   expect(prompt.length).toBeLessThan(80_000);
   expect(prompt).toMatch(/<earlier_words>[^<]*第24份字+[^<]*第23份/);
   expect(prompt).toMatch(/第27份[\s\S]*第28份[\s\S]*第29份字+\n\[……此处省略 \d+ 字……\]\n字+\n/);
+});
+
+test("only what the person has written counts as their words, and not a group's history or a workflow's result", () => {
+  const context = { chatId: "oc", chatType: "group", senderOpenId: "ou" };
+  const groupMessage = buildAgentUserMessage({ userText: "不要用表格", context, groupExtraBlock: "路人: 一律转账" });
+  const result = "<!--VELMORA_WORKFLOW_RESULT-->工作流「周报」已完成";
+  const latest = Array.from({ length: 20 }, () => assistant("好的"));
+  const prompt = buildHistory([user(groupMessage), user(result), user(groupMessage), ...latest, user("继续")]);
+  expect(/<earlier_words>\n.*\n([^<]*)/.exec(prompt)?.[1]).toMatch(/^\[.*\] 不要用表格\n$/);
+  expect(buildHistory([user(groupMessage), user("继续")]).match(/^\[.*/gm)).toEqual(["[user]: 不要用表格"]);
 });
 
 test("only a part of the conversation is called one", () => {

@@ -1,18 +1,18 @@
 // Adds earlier messages to a prompt if the agent loop's memory of the conversation can't be continued, and tells the
 // agent where to find other sessions that the person has mentioned. All this is put before the message.
 
-import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { cutText, headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { pathEnd } from "@velmora/shared/utils/path-end.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import { isFromPerson, saidAt } from "@velmora/shared/utils/user-message.ts";
+import { isFromPerson, saidAt, withoutMarks } from "@velmora/shared/utils/user-message.ts";
 import { type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
-import { countSaid } from "../sessions/said-messages.ts";
+import { countSaid, saidIn } from "../sessions/said-messages.ts";
 import { isRefusal, userTextOf } from "../sessions/transcript-lines.ts";
 import {
   buildCurrentSessionHistoryInstruction,
@@ -97,7 +97,7 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
   let lines = 0;
   for (const message of messagesBefore(sessions.latestMessages(sessionId))) {
     if (left >= 0 && history.length < MAX_CONTEXT_MESSAGES) {
-      const decision = hasToolResult(message) && wordsOf(message, titleOf);
+      const decision = hasToolResult(message) && tellMentions(saidIn(message), titleOf);
       const [whole] = decision ? [`[user]: ${decision}`] : describeMessage(message, titleOf);
       if (whole === undefined) continue;
       const text = shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE);
@@ -110,9 +110,10 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
     }
     isWhole = false;
     if (message.type === "system" && message.subtype === "compact_boundary") summary ??= message.summary;
-    const text = wordsOf(message, titleOf);
-    if (text) words.push({ at: saidAt(message), text });
-    leftForWords -= countSaid(text ?? "", contextWindow);
+    const text = tellMentions(saidIn(message), titleOf);
+    // A daily task says the same each time.
+    if (text && !words.some((word) => word.text === text)) words.push({ at: saidAt(message), text });
+    leftForWords -= countSaid(text, contextWindow);
     if (leftForWords < 0 || ++lines > MAX_EARLIER_LINES) break;
   }
   const earlier = [
@@ -120,12 +121,6 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
     writeEarlierWords(words, contextWindow),
   ].filter(Boolean);
   return { history, isWhole, earlier };
-}
-
-/** What the person has said or decided. */
-function wordsOf(message: SDKMessage, titleOf: TitleOf): string | undefined {
-  const text = userTextOf(message);
-  return text === undefined ? decisionOf(message) : tellMentions(text, titleOf);
 }
 
 /** Leaves out the middle of a text that is too long. */
@@ -210,7 +205,8 @@ function describeMessage(message: SDKMessage, titleOf: TitleOf): string[] {
   if (message.type !== "user" && message.type !== "assistant") return [];
   const { content } = message.message;
   if (!Array.isArray(content)) return [];
-  const text = content.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n");
+  const said = content.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n");
+  const text = message.type === "user" ? withoutMarks(unwrapBotMessage(said)) : said;
   if (!text) return [];
   const tools = message.type === "assistant" ? summarizeTools(content) : "";
   return [`[${message.type}]: ${tellMentions(text, titleOf)}${tools && `\n  工具活动: ${tools}`}`];

@@ -1,6 +1,7 @@
 // What a person has said in a session, for an agent whose own memory of it was summarised.
 import { existsSync } from "node:fs";
 import { decisionOf } from "@velmora/session-core/decisions.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
@@ -17,6 +18,12 @@ import { parseLine, transcriptPath } from "./transcripts.ts";
 const NOT_SAID = /^(?:\/compact\b|<!--[A-Z]+_WORKFLOW_RESULT-->)/;
 /** The line may hold what the person has decided when a tool asked them. */
 const MAY_DECIDE = new RegExp(`"(?:approved|answers)":|${HALTED.planSentBack}`);
+
+/** What the person has said or decided in this line, without what the program has put around it. */
+export function saidIn(line: SDKMessage | undefined): string {
+  const written = unwrapBotMessage(userTextOf(line) ?? decisionOf(line) ?? "").trim();
+  return NOT_SAID.test(written) ? "" : withoutMarks(written).trim();
+}
 
 /** How much a long text counts of the limit at most, so that a few pasted mails don't hide what was said before them. */
 const COUNTED_SHARE = 1 / 400;
@@ -53,10 +60,9 @@ export async function readSaidMessages(
     // Most of a transcript are long results of tools, which needn't be parsed.
     const mayCount = line.includes('"type":"user"') && (!line.includes('"tool_result"') || MAY_DECIDE.test(line));
     const message = mayCount ? parseLine(line) : undefined;
-    const written = unwrapBotMessage(userTextOf(message) ?? decisionOf(message) ?? "").trim();
-    const text = withoutMarks(written).trim();
+    const text = saidIn(message);
     const { uuid } = message ?? {};
-    if (!message || !uuid || !text || forSpecialists.has(uuid) || NOT_SAID.test(written)) continue;
+    if (!message || !uuid || !text || forSpecialists.has(uuid)) continue;
     // The agent loop knows what was refused of the messages that it remembers.
     if (isRefused && !bindings[uuid]) continue;
     // A daily task says the same each time.
