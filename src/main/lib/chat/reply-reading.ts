@@ -7,7 +7,7 @@ import type {
   ProviderToolDefinition,
 } from "@velmora/shared/types/provider-adapter.ts";
 import { findTool, readArguments } from "@velmora/shared/utils/answers/tool-names.ts";
-import { mayHoldCall, readCalls, withoutBegunCall } from "@velmora/shared/utils/answers/written-calls.ts";
+import { mayMeanMore, readCalls, withoutBegunCall } from "@velmora/shared/utils/answers/written-calls.ts";
 import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 
 export interface ReadReply extends ProviderStreamResult {
@@ -38,9 +38,6 @@ export function readReply(
   return { ...said, content, toolCalls, stopReason: "tool_use", fault: written.fault };
 }
 
-/** The signs before a call or behind thoughts are shorter, also if they come in several pieces. */
-const LONGEST_MARK = 60;
-
 export interface LiveListener {
   /** `back` is how many letters at the end of the text so far this replaces. */
   onText(delta: string, back?: number): void;
@@ -70,8 +67,7 @@ export function showLive({ onText, onReasoning }: LiveListener, tools: readonly 
   return {
     add(delta) {
       raw += delta;
-      const end = raw.slice(-delta.length - LONGEST_MARK);
-      isSpecial ||= end.includes("think>") || (tools.length > 0 && mayHoldCall(end));
+      isSpecial ||= mayMeanMore(raw, delta, tools.length > 0);
       const { thinking, text: said } = isSpecial ? readThoughts(raw) : { thinking: "", text: raw };
       const text = isSpecial && tools.length > 0 ? withoutBegunCall(said, tools) : said;
       isSpecial &&= text !== raw;

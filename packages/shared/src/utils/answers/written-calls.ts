@@ -66,8 +66,17 @@ export function withoutBegunCall(said: string, tools: readonly OfferedTool[]): s
   return isCall ? said.slice(0, start).trimEnd() : said;
 }
 
-/** Whether a call may begin in this part of an answer. Quick, since it is asked for each piece. */
-export const mayHoldCall = (piece: string): boolean => MARK.test(piece) || RECORD.test(piece);
+/** The signs before a call or behind thoughts are shorter, also if they come in several pieces. */
+const LONGEST_MARK = 60;
+
+/**
+ * Whether thoughts may end, or a call begin, with the latest piece of what a model has said so far. Quick, since it is
+ * asked for each piece.
+ */
+export function mayMeanMore(said: string, piece: string, hasTools: boolean): boolean {
+  const end = said.slice(-piece.length - LONGEST_MARK);
+  return end.includes("think>") || (hasTools && (MARK.test(end) || RECORD.test(end)));
+}
 
 /** The first name in a record, which may be unfinished. */
 const FIRST_NAME = /"(?:name|tool|tool_name|function)"\s*:\s*"([^"]*)("?)/;

@@ -10,7 +10,7 @@ import {
   TOLD_AT,
 } from "@velmora/shared/utils/answers/repeated-calls.ts";
 import { findTool, type OfferedTool, readArguments } from "@velmora/shared/utils/answers/tool-names.ts";
-import { mayHoldCall, readCalls, WRITTEN_CALL, withoutBegunCall } from "@velmora/shared/utils/answers/written-calls.ts";
+import { mayMeanMore, readCalls, WRITTEN_CALL, withoutBegunCall } from "@velmora/shared/utils/answers/written-calls.ts";
 import { joinThoughts, splitThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -198,9 +198,6 @@ function followRepeats(messages: readonly Message[]): { messages: readonly Messa
 
 // --- While the answer is being written -------------------------------------------------------------------------------
 
-/** The signs before a call or behind thoughts are shorter, also if they come in several pieces. */
-const LONGEST_MARK = 60;
-
 /** Shows thoughts as such as soon as they are known, and hides what may become a call. */
 class LiveAnswer {
   /** Undefined if the answer can't call any. */
@@ -241,9 +238,7 @@ class LiveAnswer {
   }
 
   #isSpecial(block: Block | undefined, delta: string): boolean {
-    if (block?.type !== "text") return false;
-    const end = block.text.slice(-delta.length - LONGEST_MARK);
-    return end.includes("think>") || (this.#tools !== undefined && mayHoldCall(end));
+    return block?.type === "text" && mayMeanMore(block.text, delta, this.#tools !== undefined);
   }
 
   #readSoFar(block: Extract<Block, { type: "text" }>): Block[] {
