@@ -4,7 +4,7 @@ import type { Automation } from "@velmora/shared/types/automation.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { AutoSave } from "../drafts/auto-save.ts";
+import { AutoSave, NOT_SAVED } from "../drafts/auto-save.ts";
 import { findKept, keepTyped } from "../drafts/kept-typed.ts";
 import { showKeptNotice } from "../drafts/use-draft.ts";
 import { mergeMembers } from "../rules/draft-meeting.ts";
@@ -79,7 +79,7 @@ export class TaskForm {
       },
       onFailure(error, isShown) {
         console.error("[定时任务] 自动保存失败:", error);
-        if (isShown) toast.error("自动保存失败");
+        if (isShown) toast.error("自动保存失败", { id: NOT_SAVED });
         else showKeptNotice();
       },
       onGone: () => this.#close(),

@@ -2,7 +2,7 @@
 import { BUILTIN_DEFAULT_ID } from "@velmora/shared/config/builtin-system-prompt.ts";
 import type { SystemPrompt, SystemPromptConfig, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
 import type { Store } from "jotai/vanilla";
-import { AutoSave } from "../drafts/auto-save.ts";
+import { AutoSave, NOT_SAVED } from "../drafts/auto-save.ts";
 import { isSameData, mergeMembers } from "../rules/draft-meeting.ts";
 import { showTitledFailure } from "../ui/failures.ts";
 import { selectedSystemPromptIdAtom, systemPromptsAtom } from "./cells.ts";
@@ -57,7 +57,13 @@ export function createPromptChanges(store: Store) {
           })),
         onGone: removeFromList,
         onFailure: (error) =>
-          showTitledFailure("[提示词侧栏] 保存失败:", error, "提示词没能保存", "写下的内容留着，下次打开时还在"),
+          showTitledFailure(
+            "[提示词侧栏] 保存失败:",
+            error,
+            "提示词没能保存",
+            "写下的内容留着，下次打开时还在",
+            NOT_SAVED,
+          ),
       });
     },
     create: () => attempt("创建失败", () => create({ name: "新提示词", content: "" })),

@@ -384,6 +384,8 @@ const ROADS: Record<string, (form: Form, page: Page) => Promise<OpenForm>> = {
     open.type("我的");
     await pass(LONG);
     expect([form.stored(), open.shown()]).toEqual(["旧", "我的"]);
+    // The disk is full for all forms, so each notice has to replace the previous one.
+    for (const [, options] of vi.mocked(toast.error).mock.calls) expect(options?.id).toBe("draft-not-saved");
     isFull = false;
     await pass(LONG);
     return open;

@@ -6,6 +6,9 @@ import { withdrawQuestion } from "../ui/ask-which-version.ts";
 import { findKept, isLeftBehind, keepTyped, type Secrets, type Typed } from "./kept-typed.ts";
 import { saveTyped, type TypedSave } from "./save-typed.ts";
 
+/** The id of all notices that a text couldn't be saved: on a full disk, one of them is enough. */
+export const NOT_SAVED = "draft-not-saved";
+
 const KEEP_LONG_EVERY_MS = 1000;
 const RETRY_MS = 2000;
 const LONGEST_RETRY_MS = 10_000;

@@ -8,11 +8,20 @@ export function showFailure(tag: string, error: unknown, fallback: string): void
   toast.error(getIpcErrorMessage(error, fallback));
 }
 
-/** Like `showFailure`, but with a fixed title and the core's error message below it. */
-export function showTitledFailure(tag: string, error: unknown, title: string, fallback = "未知错误"): void {
+/**
+ * Like `showFailure`, but with a fixed title and the core's error message below it. A notice with the same `id` is
+ * replaced.
+ */
+export function showTitledFailure(
+  tag: string,
+  error: unknown,
+  title: string,
+  fallback = "未知错误",
+  id?: string,
+): void {
   console.error(tag, error);
   const reason = getIpcErrorMessage(error, fallback);
-  toast.error(title, { description: reason === title ? undefined : reason });
+  toast.error(title, { id, description: reason === title ? undefined : reason });
 }
 
 /**

@@ -1,5 +1,5 @@
 // Saves an existing server of a workspace while its form is edited.
-import { AutoSave } from "../../drafts/auto-save.ts";
+import { AutoSave, NOT_SAVED } from "../../drafts/auto-save.ts";
 import { showTitledFailure } from "../../ui/failures.ts";
 import { isSameMcpEntry, mergeMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
 import { changeMcpServerAtOnce, readMcpServerAtOnce } from "./workspace-mcp.ts";
@@ -36,6 +36,6 @@ export function openServerAutosave(
       if (stored.enabled !== enabled) onSwitched();
       enabled = stored.enabled;
     },
-    onFailure: (error) => showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", ""),
+    onFailure: (error) => showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "", NOT_SAVED),
   });
 }

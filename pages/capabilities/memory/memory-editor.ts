@@ -3,7 +3,7 @@
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
-import { AutoSave } from "../../drafts/auto-save.ts";
+import { AutoSave, NOT_SAVED } from "../../drafts/auto-save.ts";
 import { isSameData } from "../../rules/draft-meeting.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { showFailure, showTitledFailure } from "../../ui/failures.ts";
@@ -61,7 +61,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     onGone: () => void read(INSTRUCTION_FILE),
     onFailure(error) {
       console.error("[项目记忆] 保存失败:", error);
-      toast.error(getIpcErrorMessage(error, "自动保存失败"), { id: "memory-not-saved" });
+      toast.error(getIpcErrorMessage(error, "自动保存失败"), { id: NOT_SAVED });
     },
   });
   let state: MemoryState = { tree: [], file: text.value, loading: true, reading: false, saving: false };
