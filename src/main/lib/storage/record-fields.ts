@@ -13,17 +13,19 @@ const KINDS = {
 };
 
 type Kind = keyof typeof KINDS;
-type KindOf<Value> = Value extends string
+/** A value that none of the kinds describes, such as a list of numbers, gives `never`: it needs a new kind first. */
+type KindOf<Value> = [Value] extends [string]
   ? "text"
-  : Value extends number
+  : [Value] extends [number]
     ? "number"
-    : Value extends boolean
+    : [Value] extends [boolean]
       ? "flag"
-      : Value extends readonly string[]
-        ? "texts"
-        : Value extends readonly object[]
-          ? "records"
-          : "record";
+      : [Value] extends [readonly (infer Item)[]]
+        ? KindOfList<KindOf<Item>>
+        : [Value] extends [object]
+          ? "record"
+          : never;
+type KindOfList<ItemKind> = ItemKind extends "text" | "record" ? `${ItemKind}s` : never;
 
 /** The kind of each field. The type check names a field that is missing here. */
 export type FieldKinds<Stored> = {
