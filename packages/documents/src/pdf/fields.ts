@@ -14,12 +14,15 @@ interface Annotation {
   fieldValue?: string | string[];
   checkBox?: boolean;
   radioButton?: boolean;
+  /** A list that opens; others show what can be chosen. */
+  combo?: boolean;
   buttonValue?: string;
   exportValue?: string;
   options?: { exportValue: string; displayValue: string }[];
 }
 
 const LARGEST_LETTERS = 12;
+const MOST_SHOWN_OPTIONS = 20;
 
 /** Comments stand beside the text. All else is put among the pieces where people see it. */
 export async function addFields(
@@ -58,7 +61,10 @@ function fieldLines(field: Annotation): string[] {
     return [isOn ? "☑" : "☐"];
   }
   if (fieldType === "Tx") return typedLines(field);
-  const values = fieldType === "Ch" ? [fieldValue].flat() : [];
+  if (fieldType !== "Ch") return [];
+  const values = [fieldValue].flat();
+  if (!field.combo && options.length <= MOST_SHOWN_OPTIONS)
+    return options.map((option) => `${values.includes(option.exportValue) ? "☑" : "☐"} ${option.displayValue.trim()}`);
   return values
     .map((value) => options.find((option) => option.exportValue === value)?.displayValue ?? value)
     .filter(Boolean);
@@ -69,6 +75,8 @@ function typedLines({ textContent, fieldValue, contentsObj }: Annotation): strin
   const stored = typeof fieldValue === "string" && fieldValue ? fieldValue : (contentsObj?.str ?? "");
   return (textContent ?? stored.split(/\r\n?|\n/)).filter((line) => line.trim());
 }
+
+const isTick = ({ str }: TextPiece) => str === "☑" || str === "☐";
 
 /** Behind what stands left of it, or else behind what stands above it: pieces come in the order of reading. */
 function place(pieces: TextPiece[], piece: TextPiece): void {
@@ -91,5 +99,10 @@ function place(pieces: TextPiece[], piece: TextPiece): void {
     (other) => other.transform[5]! > y,
     (other) => other.transform[5]! - y,
   );
-  pieces.splice(before >= 0 ? before + 1 : behind >= 0 ? behind : above + 1, 0, piece);
+  // The text of a tick often stands behind it, and before it that of another column.
+  const gapBefore =
+    before < 0 ? Number.POSITIVE_INFINITY : left - pieces[before]!.transform[4]! - pieces[before]!.width;
+  const isOfNext =
+    behind >= 0 && (before < 0 || (isTick(piece) && pieces[behind]!.transform[4]! - left - size < gapBefore));
+  pieces.splice(isOfNext ? behind : before >= 0 ? before + 1 : above + 1, 0, piece);
 }

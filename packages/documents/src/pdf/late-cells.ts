@@ -1,6 +1,6 @@
 // Some programs, such as LibreOffice Calc, write a table in two rounds: first the cells with a short text, row by row, then
 // those whose text is wrapped or mixed. Read in this order, the second ones would stand below the table, without their rows.
-import { isMet, type Line } from "./span.ts";
+import { isFigure, isMet, joinCell, type Line, type Span } from "./span.ts";
 
 interface Row {
   y: number;
@@ -10,12 +10,15 @@ interface Row {
 /** Parts of the letters' size. */
 const SAME_LINE = 0.35;
 const NEXT_LINE = 1.85;
-/** If a larger share of the cells doesn't fit into the rows, the text isn't such a table. */
+/** If a larger share of the late lines has no row, or more than a few, the text isn't such a table. */
 const MOST_FAULTS = 0.3;
+const FEW = 3;
+const MOST_LINES = 60;
 
 /** Puts each late cell into its row. Other pages stay as they are: columns of papers are read one after the other. */
 export function placeLateCells(lines: readonly Line[]): Line[] {
-  const begin = lines.findIndex((line, index) => isBeside(lines[index + 1], line));
+  let begin = lines.findIndex((line, index) => isBeside(lines[index + 1], line));
+  while (begin > 0 && lines[begin - 1]!.y > lines[begin]!.y) begin--;
   const rows: Row[] = [];
   let end = begin;
   for (; begin >= 0 && end < lines.length; end++) {
@@ -25,101 +28,103 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
     else if (last && line.y > last.y) break;
     else rows.push({ y: line.y, cells: [line] });
   }
-  const isTable = rows.filter(({ cells }) => cells.length > 1).length > 2;
-  if (!isTable) return [...lines];
-  // Printed column letters are a row of their own.
-  const [first] = rows;
-  const covered = lines
-    .slice(end)
-    .find((line) => line.y > first!.y + line.size * 0.7 && first!.cells.some((cell) => isMet(cell, line)));
-  const heads = covered ? lines.slice(end).filter((line) => isNear(line.y, covered.y, covered)) : [];
-  const late = lines.slice(end).filter((line) => !heads.includes(line));
-  if (late.length === 0 || !late.every((line) => fits(line, rows))) return [...lines];
-  const columns = columnsOf(late);
-  const { cells, faults } = ALIGNMENTS.map((alignment) => arrange(columns, rows, alignment)).reduce((best, other) =>
-    other.faults < best.faults ? other : best,
-  );
-  if (faults > cells.length * MOST_FAULTS) return [...lines];
-  for (const { row, lines: content } of cells) {
-    const place = row.cells.findIndex((cell) => cell.left > content[0]!.left);
-    row.cells.splice(place < 0 ? row.cells.length : place, 0, ...content);
+  const late = lines.slice(end);
+  const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
+  if (!isTable || late.length === 0 || isNextCell(late[0]!, rows)) return [...lines];
+  const ways = HEIGHTS.map((heightOf) => arrange(late, rows, heightOf));
+  const best = ways.reduce((one, other) => (other.cost < one.cost ? other : one));
+  const without = best.cells.filter(({ row }) => !row);
+  const faults = without.flatMap((cell) => cell.lines.filter((line) => isBetween(line, rows)));
+  const apart = without.flatMap((cell) => cell.lines).length - faults.length;
+  if (faults.length > late.length * MOST_FAULTS || apart > Math.max(late.length * MOST_FAULTS, FEW)) return [...lines];
+  for (const { row, height, lines: content } of best.cells) {
+    const own = row ?? rows.find(({ y }) => isNear(y, height, content[0]!));
+    const cell = { ...joinCell(content), y: own?.y ?? height };
+    if (own) own.cells.push(cell);
+    else rows.push({ y: height, cells: [cell] });
   }
-  return [...lines.slice(0, begin), ...heads, ...rows.flatMap((row) => row.cells)];
-}
-
-function isBeside(line: Line | undefined, before: Line): boolean {
-  return (
-    line !== undefined &&
-    Math.abs(line.y - before.y) < line.size * SAME_LINE &&
-    line.left >= before.right - line.size * 0.5
-  );
-}
-
-/** Whether the line is beside the table, where there is nothing else. */
-function fits(line: Line, rows: readonly Row[]): boolean {
-  const { y, size } = line;
-  if (y > rows[0]!.y + size * 4 || y < rows.at(-1)!.y - size * 4) return false;
-  return rows.every((row) => Math.abs(row.y - y) > size * 0.7 || !row.cells.some((cell) => isMet(cell, line)));
-}
-
-/** Groups lines that are directly below each other. */
-function columnsOf(lines: readonly Line[]): Line[][] {
-  const columns: Line[][] = [];
-  for (const line of lines) {
-    const own = columns.find((column) => column.some((other) => isMet(other, line)));
-    if (own) own.push(line);
-    else columns.push([line]);
-  }
-  return columns.map((column) => column.sort((one, other) => other.y - one.y));
-}
-
-interface LateCell {
-  row: Row;
-  lines: Line[];
-}
-
-interface Alignment {
-  rowOf(line: Line, rows: readonly Row[], column: readonly Line[]): Row | undefined;
-  /** The height at which such a cell meets the others of its row. */
-  heightOf(lines: readonly Line[]): number;
+  rows.sort((one, other) => other.y - one.y);
+  return [...lines.slice(0, begin), ...rows.flatMap(clip)];
 }
 
 const isNear = (one: number, other: number, { size }: Line) => Math.abs(one - other) < size * SAME_LINE;
 
-/** Texts may stand at the bottom, at the top or in the middle of their row. */
-const ALIGNMENTS: Alignment[] = [
-  {
-    rowOf: (line, rows) => rows.find(({ y }) => y < line.y || isNear(y, line.y, line)),
-    heightOf: (lines) => lines.at(-1)!.y,
-  },
-  {
-    rowOf: (line, rows) => rows.findLast(({ y }) => y > line.y || isNear(y, line.y, line)),
-    heightOf: (lines) => lines[0]!.y,
-  },
-  {
-    rowOf: (line, rows, column) => {
-      const distance = ({ y }: Row) => Math.abs(y - line.y);
-      // Centred text has the same number of lines above and below the middle.
-      const balanced = rows.filter(({ y }) => column.some((other) => isNear(2 * y - line.y, other.y, line)));
-      return (balanced.length > 0 ? balanced : [...rows]).sort((one, other) => distance(one) - distance(other))[0];
-    },
-    heightOf: (lines) => (lines[0]!.y + lines.at(-1)!.y) / 2,
-  },
+/** A text that is too long for its cell reaches over the next one. */
+const isBeside = (line: Line | undefined, before: Line) =>
+  line !== undefined && isNear(line.y, before.y, line) && line.left >= before.left + line.size;
+
+const isBelow = (line: Line, above: Line) => {
+  const drop = (above.y - line.y) / line.size;
+  return drop > 0.7 && drop < NEXT_LINE && isMet(line, above);
+};
+
+/** Most programs write a cell with all its lines, and then go on beside it. */
+function isNextCell(line: Line, rows: readonly Row[]): boolean {
+  let top = rows.length - 1;
+  const goesOn = ({ cells }: Row, above: Row | undefined) =>
+    above?.cells.length === 1
+      ? isBelow(cells[0]!, above.cells[0]!)
+      : cells.length === 1 && !!above && isBelow(cells[0]!, above.cells.at(-1)!);
+  while (goesOn(rows[top]!, rows[top - 1])) top--;
+  const isHigher = line.y > rows[top]!.y + line.size * SAME_LINE;
+  return top < rows.length - 1 && !isHigher && line.left >= rows.at(-1)!.cells.at(-1)!.right - line.size * 0.5;
+}
+
+/** Whether something else stands beside the line, a little higher or lower. */
+const isBetween = ({ y, size }: Line, rows: readonly Row[]) => rows.some((row) => Math.abs(row.y - y) < size * 1.1);
+
+interface LateCell {
+  row?: Row;
+  height: number;
+  lines: Line[];
+}
+
+/** The height at which a cell meets the others of its row: its text may stand at the bottom, at the top or in the middle. */
+const HEIGHTS: ((lines: readonly Line[]) => number)[] = [
+  (lines) => lines.at(-1)!.y,
+  (lines) => lines[0]!.y,
+  (lines) => (lines[0]!.y + lines.at(-1)!.y) / 2,
 ];
 
-function arrange(columns: readonly Line[][], rows: readonly Row[], { rowOf, heightOf }: Alignment) {
-  const cells: LateCell[] = [];
-  for (const column of columns) {
-    const begun = cells.length;
-    for (const line of column) {
-      const row = rowOf(line, rows, column) ?? rows[0]!;
-      const cell = cells.slice(begun).find((candidate) => candidate.row === row);
-      if (cell) cell.lines.push(line);
-      else cells.push({ row, lines: [line] });
+/** Two cells that meet their rows well are likelier than one with two lines. */
+const misfit = ({ y }: Row, height: number, { size }: Line) => (Math.abs(y - height) / size) * 10 - 1;
+const MOST_MISFIT = SAME_LINE * 10;
+
+/** Parts the lines into cells so that as many as possible meet a row. */
+function arrange(late: readonly Line[], rows: readonly Row[], heightOf: (lines: readonly Line[]) => number) {
+  const right = Math.max(...rows.flatMap(({ cells }) => cells.map((cell) => cell.right)));
+  const best: { cost: number; cells: LateCell[] }[] = [{ cost: 0, cells: [] }];
+  for (let end = 1; end <= late.length; end++) {
+    for (let start = end - 1; start >= Math.max(end - MOST_LINES, 0); start--) {
+      const first = late[start]!;
+      // A number isn't wrapped, such as that of an empty row.
+      if (start < end - 1 && (isFigure(first.text) || !isBelow(late[start + 1]!, first))) break;
+      const lines = late.slice(start, end);
+      const height = heightOf(lines);
+      const row = rows.find(({ y, cells }) => isNear(y, height, first) && hasSpace(cells, first, right));
+      const cost = best[start]!.cost + (row ? misfit(row, height, first) : lines.length * (late.length + MOST_MISFIT));
+      if (cost < (best[end]?.cost ?? Number.POSITIVE_INFINITY))
+        best[end] = { cost, cells: [...best[start]!.cells, { row, height, lines }] };
     }
   }
-  const isRight = ({ row, lines }: LateCell) =>
-    isNear(heightOf(lines), row.y, lines[0]!) &&
-    lines.every((line, index) => index === 0 || lines[index - 1]!.y - line.y < line.size * NEXT_LINE);
-  return { cells, faults: cells.filter((cell) => !isRight(cell)).length };
+  return best.at(-1)!;
+}
+
+/** What stands to the right of everything is a paper's second column. */
+function hasSpace(cells: readonly Line[], { left, size }: Line, right: number): boolean {
+  return left < right && !clip({ cells }).some((cell) => isMet(cell, { left, right: left + size }));
+}
+
+/** Returns a row's cells in order, each only as far as it can be seen. */
+function clip({ cells }: { cells: readonly Line[] }): Line[] {
+  const sorted = cells.toSorted((one, other) => one.left - other.left || other.y - one.y);
+  return sorted.map((cell, index) => {
+    const next = sorted.slice(index + 1).find(({ left }) => left > cell.left + cell.size);
+    const cut = <Part extends Span>(part: Part): Part => ({
+      ...part,
+      left: Math.min(part.left, next?.left ?? part.left),
+      right: Math.min(part.right, next?.left ?? part.right),
+    });
+    return { ...cut(cell), words: cell.words.map(cut) };
+  });
 }

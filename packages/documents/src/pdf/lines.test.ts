@@ -96,3 +96,40 @@ test.each([
   const pieces = [...table, ...late].map(([str, x, y]) => ({ str, width: 20, transform: [10, 0, 0, 10, x, y] }));
   expect(layOutPage(pieces)).toBe("品名\t规格\t单价\n水管\tPVC\t8\n龙头\t长的一种\t35");
 });
+
+test("a late text that is higher than its row, or longer than its cell, tears no table apart", () => {
+  const texts: [string, number, number, number?][] = [
+    ["品名", 50, 600],
+    ["规格", 150, 600],
+    ["单价", 250, 600],
+    ["水管", 50, 574],
+    ["塑料", 150, 574],
+    ["8", 280, 574],
+    ["龙头", 50, 549],
+    ["35", 274, 549],
+    ["阀门", 50, 524],
+    ["60", 274, 524],
+    // Late, since letters or figures are among the Chinese characters, or since it has several lines.
+    ["报价 2026", 50, 640],
+    ["不锈钢，带", 150, 577.5],
+    ["滤网，三年", 150, 563],
+    ["包换", 150, 548.5],
+    ["DN25 黄铜，加长加厚", 150, 524, 140],
+  ];
+  const pieces = texts.map(([str, x, y, width = str.length * 8]) => ({ str, width, transform: [10, 0, 0, 10, x, y] }));
+  expect(layOutPage(pieces)).toBe(
+    "报价 2026\n品名\t规格\t单价\n水管\t塑料\t8\n龙头\t不锈钢，带滤网，三年包换\t35\n阀门\tDN25 黄铜，加长加厚\t60",
+  );
+});
+
+test("a list directly below a table isn't a part of its last row, and a figure not of the text beside it", () => {
+  const page = [
+    ...[piece("工序", 60, 0), piece("次数", 160, 0), piece("要求", 202, 0)],
+    ...[piece("清洗", 60, 20), piece("3", 190, 20), piece("晾干", 202, 20)],
+    ...[piece("入库", 60, 40), piece("扫码", 160, 40)],
+    ...[piece("• 先培训，再上岗，不要自己动手", 75, 56), piece("• 下班前打扫", 75, 71)],
+  ];
+  expect(layOutPage(page)).toBe(
+    "工序\t次数\t要求\n清洗\t3\t晾干\n入库\t扫码\n• 先培训，再上岗，不要自己动手\n• 下班前打扫",
+  );
+});

@@ -1,7 +1,7 @@
 // Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
 // with a tab between their cells, also where a cell has several lines or none.
 import { placeLateCells } from "./late-cells.ts";
-import { isMet, type Line, type Span } from "./span.ts";
+import { type Cell, isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
 
 export interface TextPiece {
   str: string;
@@ -17,6 +17,9 @@ type Block = Line[];
 const GAP = { word: 0.15, cell: 1.5, line: 1.85 };
 /** Cells are lower than the columns of a paper, which are read one after the other. */
 const MOST_LINES_OF_CELL = 12;
+const MOST_ROWS_OF_HEAD = 2;
+/** In the page's units. */
+const SAME_PLACE = 0.5;
 
 /** The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. */
 export function layOutPage(pieces: readonly TextPiece[]): string {
@@ -41,7 +44,8 @@ export function layOutPage(pieces: readonly TextPiece[]): string {
     else shown.push(...parted[index]![0]!.map(({ text }) => text));
     index = Math.max(end, index + 1);
   }
-  return toCharacters(shown.join("\n")).trim();
+  // A first cell may be empty.
+  return toCharacters(shown.join("\n")).replace(/^\s*\n|\s+$/g, "");
 }
 
 function joinPieces(pieces: readonly TextPiece[]): Line[] {
@@ -72,17 +76,21 @@ function joinLines(lines: readonly Line[]): Block[] {
     const last = blocks.at(-1)?.at(-1);
     const drop = last ? (last.y - line.y) / Math.max(line.size, last.size) : 0;
     const isLike = last && Math.max(line.size, last.size) < Math.min(line.size, last.size) * 1.15;
-    const isBelow = last && drop >= 0.5 && drop <= GAP.line && line.left < last.right && last.left < line.right;
-    if (isLike && isBelow) blocks.at(-1)!.push(line);
+    const isBelow = last && drop >= 0.5 && drop <= GAP.line && isMet(line, last);
+    if (isLike && isBelow && isAligned(line, last)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
   return blocks;
 }
 
+/** What follows a table directly, such as a list, isn't a part of its last cell. A paragraph may begin further right. */
+function isAligned(line: Line, above: Line): boolean {
+  const [left, right] = [line.left - above.left, line.right - above.right];
+  return Math.abs(left) < line.size * 2.5 || Math.min(Math.abs(right), Math.abs(left + right) / 2) < line.size;
+}
+
 const topOf = (block: Block) => block[0]!.y + block[0]!.size;
 const bottomOf = (block: Block) => block.at(-1)!.y;
-const leftOf = (block: Block) => Math.min(...block.map(({ left }) => left));
-const rightOf = (block: Block) => Math.max(...block.map(({ right }) => right));
 
 function isBeside(block: Block, next: Block): boolean {
   if ([block, next].some((column) => column.length > MOST_LINES_OF_CELL && isWrapped(column))) return false;
@@ -108,18 +116,17 @@ function partRow(row: Block[]): Block[][] {
   return first!.map((_, at) => row.map((block) => [block[at]!]));
 }
 
-interface Cell extends Span {
-  text: string;
-  words: Line["words"];
-}
-
 /** Cells belong to the column that they stand below or above, so that none moves up where one is empty. */
 function showTable(rows: readonly Block[][]): string[] {
-  const table = rows.map((row) => row.map(cellOf));
+  const cells = rows.map((row) => row.map(joinCell));
+  const table = cells.map((row) => row.flatMap((cell) => partFigures(cell, cells.flat())));
   const columns = findColumns(table);
   return table.map((row) => {
     const texts = columns.map(() => "");
-    for (const cell of row.flatMap((cell) => partCell(cell, columns))) {
+    // What has a cell of its own isn't a part of the one before it.
+    const free = (cell: Cell) =>
+      columns.filter((column) => !row.some((other) => other !== cell && isMet(column, other)));
+    for (const cell of row.flatMap((cell) => partCell(cell, free(cell)))) {
       const place = columns.findIndex((column) => isMet(column, cell));
       texts[place] = [texts[place], cell.text].filter(Boolean).join(" ");
     }
@@ -127,13 +134,15 @@ function showTable(rows: readonly Block[][]): string[] {
   });
 }
 
-function cellOf(block: Block): Cell {
-  return {
-    text: block.reduce((text, line) => connect(text, line.text), ""),
-    left: leftOf(block),
-    right: rightOf(block),
-    words: block.length === 1 ? block[0]!.words : [],
-  };
+/** A number at the right of its cell touches the next one, whose text begins where others of its column do. */
+function partFigures(cell: Cell, others: readonly Cell[]): Cell[] {
+  const { words } = cell;
+  const at = words.findIndex(
+    ({ left }, index) =>
+      isFigure(words[index - 1]?.text ?? "") &&
+      others.some((other) => other !== cell && Math.abs(other.left - left) < SAME_PLACE),
+  );
+  return at < 0 ? [cell] : [joinWords(words.slice(0, at)), ...partFigures(joinWords(words.slice(at)), others)];
 }
 
 /** Short cells know the columns best; a heading may reach over several. */
@@ -158,23 +167,25 @@ function findColumns(table: readonly Cell[][]): Span[] {
   const kept: Span[] = [];
   for (const [index, column] of columns.entries()) {
     const rows = table.filter((row) => row.some((cell) => isMet(column, cell)));
+    // Without long texts that only reach into it.
+    const own = rows.filter((row) => row.some((cell) => columns.find((other) => isMet(other, cell)) === column));
     const [before, after] = [kept.at(-1), columns[index + 1]];
     const isBetween = before && after && !rows[0]?.some((cell) => isMet(before, cell) || isMet(after, cell));
     if (rows.length === 1 && isBetween) before.right = column.right;
-    else if (rows.length === 1 && after && isHeadOf(after, column, table)) after.left = column.left;
+    else if (after && isHeadOf(after, own, column, table)) after.left = column.left;
     else kept.push(column);
   }
   return kept;
 }
 
-/** Whether a word stands at the left of a column whose figures stand at the right, as workbooks show them. */
-function isHeadOf(figures: Span, word: Span, table: readonly Cell[][]): boolean {
+/** Whether a word or two stand at the left of a column whose figures stand at the right, as workbooks show them. */
+function isHeadOf(figures: Span, rows: readonly Cell[][], words: Span, table: readonly Cell[][]): boolean {
   const below = table.flat().filter((cell) => isMet(figures, cell));
-  const row = table.find((cells) => cells.some((cell) => isMet(word, cell)))!;
-  const isWord = row.some((cell) => isMet(word, cell) && /\p{L}/u.test(cell.text));
+  const areWords = rows.every((row) => row.some((cell) => isMet(words, cell) && /\p{L}/u.test(cell.text)));
   // Among them may stand a word like "合计".
   const areFigures = below.filter(({ text }) => /\d/.test(text)).length * 2 > below.length;
-  return isWord && areFigures && !row.some((cell) => isMet(figures, cell));
+  const isFree = !rows.some((row) => row.some((cell) => isMet(figures, cell)));
+  return rows.length <= MOST_ROWS_OF_HEAD && areWords && areFigures && isFree;
 }
 
 /** A number at the right of its cell nearly touches the words of the next one. */
@@ -190,21 +201,15 @@ function partCell(cell: Cell, columns: readonly Span[]): Cell[] {
     parts[place]!.push(word);
   }
   if (parts.some((part) => part.length === 0)) return [cell];
-  return parts.map((words) => ({
-    text: words.map(({ text }) => text).join(" "),
-    left: words[0]!.left,
-    right: words.at(-1)!.right,
-    words,
-  }));
+  return parts.map(joinWords);
 }
 
-const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
-
-/** Joins two lines of a cell. Between Chinese characters, no space is added. */
-function connect(text: string, next: string): string {
-  const isInside = CHINESE.test(text.at(-1) ?? "") && CHINESE.test(next[0] ?? "");
-  return text + (text && !isInside ? " " : "") + next;
-}
+const joinWords = (words: Line["words"]): Cell => ({
+  text: words.map(({ text }) => text).join(" "),
+  left: words[0]!.left,
+  right: words.at(-1)!.right,
+  words,
+});
 
 /** Simplified forms among the radicals, which Unicode doesn't lead back to their characters. */
 const RADICALS =

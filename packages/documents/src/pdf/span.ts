@@ -1,11 +1,14 @@
 // Where texts stand on a page of a PDF.
 
 /** Sizes and distances are in the page's units; `y` grows upwards. */
-export interface Line extends Span {
-  text: string;
+export interface Line extends Cell {
   y: number;
   size: number;
-  /** Parted by spaces. */
+}
+
+export interface Cell extends Span {
+  text: string;
+  /** Parted by spaces. None if it has several lines. */
   words: (Span & { text: string })[];
 }
 
@@ -15,3 +18,25 @@ export interface Span {
 }
 
 export const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
+export const isFigure = (text: string) => /^[\d.,%¥￥$€()-]+$/.test(text);
+export const leftOf = (lines: readonly Span[]) => Math.min(...lines.map(({ left }) => left));
+export const rightOf = (lines: readonly Span[]) => Math.max(...lines.map(({ right }) => right));
+
+/** Its lines as one, which stands where the first does. */
+export function joinCell(lines: readonly Line[]): Line {
+  return {
+    ...lines[0]!,
+    text: lines.reduce((text, line) => connect(text, line.text), ""),
+    left: leftOf(lines),
+    right: rightOf(lines),
+    words: lines.length === 1 ? lines[0]!.words : [],
+  };
+}
+
+const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
+
+/** Joins two lines of a cell. Between Chinese characters, no space is added. */
+function connect(text: string, next: string): string {
+  const isInside = CHINESE.test(text.at(-1) ?? "") && CHINESE.test(next[0] ?? "");
+  return text + (text && !isInside ? " " : "") + next;
+}
