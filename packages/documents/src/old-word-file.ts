@@ -1,6 +1,7 @@
 // A Word file as it was until 2003: its text lies in pieces, and what its characters and paragraphs are stands in tables
 // beside it. Numbers are those of the format.
 import { find, read } from "cfb";
+import type { CellEdge } from "./edged-rows.ts";
 
 /** Where the header says how long each text is. They follow each other in this order. */
 const LENGTHS = { body: 0x4c, footnotes: 0x50, heads: 0x54, comments: 0x5c, endnotes: 0x60, boxes: 0x64 } as const;
@@ -13,12 +14,6 @@ const PAGE = 512;
 
 type Story = keyof typeof LENGTHS;
 
-export interface RowCell {
-  /** Where it ends on the page. */
-  right: number;
-  isAbove: boolean;
-}
-
 export interface OldWordFile {
   isLocked: boolean;
   /** All texts behind each other. */
@@ -27,7 +22,7 @@ export interface OldWordFile {
   /** What is known of some places in the text. */
   deleted: Set<number>;
   inTable: Set<number>;
-  rowEnds: Map<number, RowCell[]>;
+  rowEnds: Map<number, CellEdge[]>;
   /** Signs of symbol fonts. */
   symbols: Map<number, number>;
   /** Where the state of a form's field lies in `data`. */
@@ -169,7 +164,7 @@ function eachLook(looks: Buffer, data: Buffer): [look: number, value: Buffer][] 
   return found;
 }
 
-function readRow(row: Buffer | undefined): RowCell[] {
+function readRow(row: Buffer | undefined): CellEdge[] {
   const count = row?.[2] ?? 0;
   const places = 3;
   const cells = places + (count + 1) * 2;

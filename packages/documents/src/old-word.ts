@@ -1,15 +1,13 @@
 // The text of Word files as they were until 2003, which WPS texts are, too.
-import { type OldWordFile, openOldWord, type RowCell } from "./old-word-file.ts";
+import { type EdgedRow, showEdgedRows } from "./edged-rows.ts";
+import { type OldWordFile, openOldWord } from "./old-word-file.ts";
 import { Problem } from "./problem.ts";
-import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
 import { symbolText } from "./word/signs.ts";
 
 /** Lists of the places in the text where notes and comments belong, and how much each says about them. */
 const NOTES = { 脚注: [0xaa, 2], 尾注: [0x20a, 2], 批注: [0xba, 30] } as const;
 /** Where the heads and feet of pages begin: first what divides notes from the text, then for each section three of both. */
 const HEADS = { list: 0xf2, dividers: 6, isHead: [true, true, false, false, true, false] };
-/** Edges of cells that lie closer together are one. In twentieths of a point. */
-const SAME_EDGE = 20;
 
 export function oldWordText(bytes: Uint8Array): string {
   let file: OldWordFile;
@@ -53,21 +51,16 @@ export function oldWordText(bytes: Uint8Array): string {
     .replace(/[\u0002\u0005]/g, "");
 }
 
-interface Row {
-  texts: string[];
-  cells: RowCell[];
-}
-
 /** Paragraphs, and each table as a whole. */
 function readStory(file: OldWordFile, [start, end]: [number, number], marks: ReadonlyMap<number, string>): string[] {
   const found: string[] = [];
-  const rows: Row[] = [];
+  const rows: EdgedRow[] = [];
   /** Fields around the present place, with what Word is to show and whether its result has begun. */
   const fields: { order: string; isShown: boolean; state?: number }[] = [];
   let texts: string[] = [];
   let text = "";
   const endTable = () => {
-    if (rows.length > 0) found.push(showTable(rows.splice(0)));
+    if (rows.length > 0) found.push(showEdgedRows(rows.splice(0)).join("\n"));
   };
   for (let place = start; place < end; place++) {
     const sign = file.text[place]!;
@@ -116,29 +109,6 @@ function signOf(sign: string, symbol: number | undefined): string {
   // Signs of symbol fonts, which are nearly always ticks.
   if (symbol !== undefined || (code >= 0xf020 && code <= 0xf0ff)) return symbolText("Wingdings", code) ?? "";
   return SIGNS[sign] ?? (sign < " " ? "" : sign);
-}
-
-/** Cells lie in columns by where they end. */
-function showTable(rows: readonly Row[]): string {
-  const edges: number[] = [];
-  for (const right of rows.flatMap(({ cells }) => cells.map((cell) => cell.right)).sort((one, other) => one - other))
-    if (right - (edges.at(-1) ?? Number.NEGATIVE_INFINITY) > SAME_EDGE) edges.push(right);
-  const lines = rows.map(({ texts, cells }) => {
-    const line: string[] = [];
-    for (const [index, text] of texts.entries()) {
-      const { right, isAbove } = cells[index] ?? { right: 0, isAbove: false };
-      const shown = text
-        .split("\n")
-        .map((part) => part.trim())
-        .filter(Boolean)
-        .join(" / ");
-      line.push(isAbove ? SAME_AS_ABOVE : shown);
-      // What it covers beside it is empty.
-      while (line.length < edges.findLastIndex((edge) => edge <= right + SAME_EDGE) + 1) line.push("");
-    }
-    return line.join("\t").trimEnd();
-  });
-  return lines.join("\n");
 }
 
 /** Where the data of the field begin, and in them the bits with the choice, or that it is the usual one. */

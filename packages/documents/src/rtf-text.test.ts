@@ -5,11 +5,16 @@ import { parseRtf } from "./rtf-text.ts";
 const GBK = "\\'d6\\'d0\\'ce\\'c4";
 
 test.each([
-  ["paragraphs and cells", "{\\rtf1 one\\par two\\cell three\\row four}", "one\ntwo\tthree\nfour"],
+  ["paragraphs and cells", "{\\rtf1 one\\par \\trowd two\\cell three\\row four}", "one\ntwo\tthree\nfour"],
   [
     "cells with several lines, and empty ones",
     "\\trowd\\pard\\intbl a\\par b\\cell\\pard\\intbl\\cell c\\cell\\row\\trowd\\pard\\intbl\\cell\\cell 9\\cell\\row\\pard end",
     "a / b\t\tc\n\t\t9\nend",
+  ],
+  [
+    "joined cells, with the others in their columns",
+    "\\trowd\\cellx900\\cellx1800\\cellx2700\\pard\\intbl a{\\footnote\\pard 1}\\cell b\\tab b\\cell c\\cell\\row\\trowd\\cellx1800\\clvmrg\\cellx2700\\pard\\intbl d\\cell\\cell\\row\\pard end",
+    "a1\tb b\tc\nd\t\t（同上）\nend",
   ],
   ["spaces and line breaks", "a   b \\par\\par\\par\\par  c\r\nd", "a b\n\ncd"],
   [

@@ -1,5 +1,6 @@
 // Reads plain text from the Rich Text Format. Such files are ASCII with escapes. Other characters are written as bytes
 // in the character set of the present font, or as Unicode with a substitute for older programs.
+import { type CellEdge, type EdgedRow, showEdgedRows } from "./edged-rows.ts";
 
 /** Groups that don't contain text of the document. */
 const RTF_SKIP_DESTINATIONS = new Set(
@@ -10,16 +11,13 @@ const RTF_SKIP_DESTINATIONS = new Set(
 
 /** Until the end. Tabs beside lines' ends go, but an empty cell keeps its column. */
 const CELL_END = "\u0007";
-const LINE_IN_CELL = "\v";
 
 const WORD_TEXTS: Record<string, string> = {
   par: "\n",
   line: "\n",
   sect: "\n",
   page: "\n",
-  row: "\n",
   tab: "\t",
-  cell: CELL_END,
   nestcell: " ",
   lquote: "‘",
   rquote: "’",
@@ -82,6 +80,14 @@ class RtfReader {
   #skipDepth: number | undefined;
   #substituteLength = 1;
   #isInTable = false;
+  /** The text of the present cell. */
+  #cell = "";
+  /** What the row's cells say so far, and how they lie. */
+  #texts: string[] = [];
+  #cells: CellEdge[] = [];
+  #isAbove = false;
+  /** Of the present table. */
+  readonly #rows: EdgedRow[] = [];
   #codePage: string | undefined;
   #font = 0;
   /** The fonts of the outer groups. */
@@ -102,15 +108,13 @@ class RtfReader {
       else this.#writeBytes(symbol ?? text?.replace(/[\r\n]/g, "") ?? "");
     }
     this.#decodeBytes();
+    if (this.#texts.length > 0) this.#obeyTable("row");
+    this.#endTable();
     return this.#output
       .replace(/[ \t]*\n[ \t]*/g, "\n")
       .replace(/\n{3,}/g, "\n\n")
       .replace(/[ \t]{2,}/g, " ")
-      .replace(/ *\v[\v ]*/g, "\v")
-      .replace(/(^|\u0007)\v|\v(?=\u0007)/gm, "$1")
-      .replaceAll(LINE_IN_CELL, " / ")
       .replaceAll(CELL_END, "\t")
-      .replace(/\t+$/gm, "")
       .replace(/^\n+|\s+$/g, "");
   }
 
@@ -127,15 +131,63 @@ class RtfReader {
 
   #obey(word: string, number: number | undefined): void {
     // Each paragraph says anew whether it lies in a table.
-    if (word === "intbl" || word === "pard") this.#isInTable = word === "intbl";
+    if (word === "intbl" || word === "pard") this.#enterTable(word === "intbl");
     else if (word === "uc") this.#substituteLength = Math.max(number ?? 1, 0);
     else if (word === "ansicpg") this.#codePage = encodingOfCodePage(number);
     else if (word === "f" && number !== undefined) this.#switchFont(number);
     // Only occurs in the table of fonts.
     else if (word === "fcharset") this.#fontEncodings.set(this.#font, CHARSET_ENCODINGS[number ?? 0] ?? "");
     else if (RTF_SKIP_DESTINATIONS.has(word)) this.#skip();
-    else if (Object.hasOwn(WORD_TEXTS, word))
-      this.#write(word === "par" && this.#isInTable ? LINE_IN_CELL : WORD_TEXTS[word]!);
+    else if (Object.hasOwn(WORD_TEXTS, word)) this.#write(WORD_TEXTS[word]!);
+    // Tables inside of cells describe their rows in groups that are skipped.
+    else if (this.#skipDepth === undefined) this.#obeyTable(word, number);
+  }
+
+  /** How its cells lie is said before a row, and often again at its end. */
+  #obeyTable(word: string, number = 0): void {
+    if (word === "trowd") {
+      this.#cells = [];
+      if (this.#texts.length > 0) return;
+      // Of a text behind the last row.
+      if (this.#cell) this.#endTable();
+      this.#enterTable(true);
+    } else if (word === "clvmrg") this.#isAbove = true;
+    else if (word === "cellx") {
+      this.#cells.push({ right: number, isAbove: this.#isAbove });
+      this.#isAbove = false;
+    } else if (word === "cell") this.#endCell();
+    else if (word === "row") {
+      this.#decodeBytes();
+      if (this.#cell.trim()) this.#endCell();
+      this.#rows.push({ texts: this.#texts, cells: this.#cells });
+      this.#texts = [];
+    }
+  }
+
+  #enterTable(isInside: boolean): void {
+    if (isInside !== this.#isInTable) this.#decodeBytes();
+    this.#isInTable = isInside;
+  }
+
+  #endCell(): void {
+    this.#decodeBytes();
+    this.#texts.push(this.#cell.replaceAll("\t", " "));
+    this.#cell = "";
+  }
+
+  #endTable(): void {
+    for (const row of showEdgedRows(this.#rows.splice(0))) this.#output += `${row.replaceAll("\t", CELL_END)}\n`;
+    this.#output += this.#cell;
+    this.#cell = "";
+  }
+
+  /** All text passes here. A footnote says that it is in no table, and still belongs to its cell. */
+  #add(text: string): void {
+    if (this.#isInTable || this.#cell || this.#texts.length > 0) this.#cell += text;
+    else {
+      this.#endTable();
+      this.#output += text;
+    }
   }
 
   #skip(): void {
@@ -161,7 +213,7 @@ class RtfReader {
   #write(text: string): void {
     if (this.#skipDepth !== undefined) return;
     this.#decodeBytes();
-    this.#output += text;
+    this.#add(text);
   }
 
   #writeBytes(bytes: string): void {
@@ -172,8 +224,8 @@ class RtfReader {
     if (this.#bytes === "") return;
     const encoding = this.#fontEncodings.get(this.#font) || this.#codePage;
     const bytes = Buffer.from(this.#bytes, "latin1");
-    this.#output += encoding ? new TextDecoder(encoding).decode(bytes) : this.#bytes;
     this.#bytes = "";
+    this.#add(encoding ? new TextDecoder(encoding).decode(bytes) : bytes.toString("latin1"));
   }
 }
 
