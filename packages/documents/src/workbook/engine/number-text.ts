@@ -1,5 +1,6 @@
 // Numbers in the formats of workbooks, as TEXT writes them in a Chinese Excel.
 import { format } from "numfmt";
+import { isDateFormat } from "../formats.ts";
 import { CellError } from "../values.ts";
 import { FAULT, readFigure, type Scalar, tidy, toText } from "./values.ts";
 
@@ -61,7 +62,7 @@ export function numberText(value: Scalar, code: string, daysTo1904 = 0): string 
       return `"${part.length === 4 ? "星期" : ""}${day}"`;
     });
   if (kind && typeof figure === "number" && /^(General)?$/i.test(plain)) return inWords(figure, kind);
-  const isDate = /[ymd]/i.test(plain.replace(/"[^"]*"|\\./g, "")) && !/\[[hms]+\]/i.test(plain);
+  const isDate = isDateFormat(plain) && !/\[[hms]+\]/i.test(plain);
   try {
     const text = format(plain, typeof figure === "number" && isDate ? figure + daysTo1904 : (figure ?? 0));
     if (code.includes(HALVES)) return text.replace("AM", "上午").replace("PM", "下午");
