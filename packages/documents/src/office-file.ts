@@ -266,7 +266,10 @@ function unpack(bytes: Uint8Array, extension: string, use: OfficeUse): Map<strin
     return true;
   };
   try {
-    return new Map(Object.entries(unzipSync(bytes, { filter })));
+    // Some programs write names as Windows does.
+    return new Map(
+      Object.entries(unzipSync(bytes, { filter })).map(([name, part]) => [name.replaceAll("\\", "/"), part]),
+    );
   } catch (error) {
     if (error instanceof Problem) throw error;
     throw new Problem(`文件不是完整的 .${extension}：可能没有下载完，或扩展名不对。`);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { openDocumentOf, openDocumentParts, zipOf } from "../../../src/main/lib/files/test-documents.ts";
 import { openDocumentText } from "./open-document.ts";
+import { NAMESPACES } from "./xml.ts";
 
 test("notes, line breaks and merged cells are read at their places", () => {
   const cell = (text: string, look = "") => `<table:table-cell ${look}><text:p>${text}</text:p></table:table-cell>`;
@@ -20,4 +21,16 @@ test("a file with a password is reported as such", () => {
   const parts = openDocumentParts("text", "x");
   const manifest = parts["META-INF/manifest.xml"].replace("/>", "><manifest:encryption-data/></manifest:file-entry>");
   expect(() => openDocumentText(zipOf({ ...parts, "META-INF/manifest.xml": manifest }))).toThrow("打开密码");
+});
+
+test("what stands on every slide is said once, without the hints of empty placeholders", () => {
+  const names = (["office", "style", "text", "draw", "presentation"] as const).map(
+    (prefix) => ` xmlns:${prefix}="${NAMESPACES[prefix]}"`,
+  );
+  const frame = (text: string, look = "") =>
+    `<draw:frame ${look}><draw:text-box><text:p>${text}</text:p></draw:text-box></draw:frame>`;
+  const styles = `<office:document-styles${names.join("")}><office:master-styles><style:master-page>${frame("单击此处", 'presentation:class="title"')}${frame("内部资料")}</style:master-page></office:master-styles></office:document-styles>`;
+  expect(openDocumentText(zipOf({ ...openDocumentParts("presentation", "要点"), "styles.xml": styles }))).toBe(
+    "=== 第 1 页 ===\n要点\n\n每页都有：内部资料",
+  );
 });

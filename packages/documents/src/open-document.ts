@@ -5,6 +5,7 @@ import { attribute, child, childElements, descendants, type Element, isElement, 
 
 /** Empty rows and cells up to the end of a sheet are written once, with a count. Filled ones are seldom so many. */
 const MOST_REPEATED = 1000;
+const MOST_COLUMNS = 16_384;
 const NOTES: Partial<Record<string, string>> = { footnote: "脚注", endnote: "尾注" };
 const HEADS = { "style:header": "页眉", "style:footer": "页脚" } as const;
 
@@ -36,7 +37,22 @@ export function openDocumentText(bytes: Uint8Array): string {
       return text ? [`${HEADS[name]}：${text}`] : [];
     }),
   );
-  return [...texts, [...new Set(heads), ...beside.asides].join("\n")].filter(Boolean).join("\n\n");
+  const common = commonTexts(body, masters, beside);
+  return [...texts, [...common, ...new Set(heads), ...beside.asides].join("\n")].filter(Boolean).join("\n\n");
+}
+
+/** What stands on many slides without being part of one. */
+function commonTexts(body: Element, masters: readonly Element[], beside: Beside): string[] {
+  const used = new Set(childElements(body, "draw:page").map((page) => attribute(page, "draw:master-page-name")));
+  const drawn = masters
+    .filter((master) => used.has(attribute(master, "style:name")))
+    .flatMap((master) => childElements(master))
+    // The text of a placeholder only says what belongs there.
+    .filter((part) => part.prefix === "draw" && !attribute(part, "presentation:class"))
+    .map((part) => frameText(part, beside) ?? inOneLine(part, beside));
+  const feet = childElements(body, "presentation:footer-decl").map(({ textContent }) => textContent?.trim() ?? "");
+  const texts = [...new Set([...drawn, ...feet])].filter((text) => text && text !== "[图片]");
+  return texts.length > 0 ? [`每页都有：${texts.join("；")}`] : [];
 }
 
 function bodyTexts(body: Element, beside: Beside): string[] {
@@ -82,11 +98,15 @@ function tableLines(table: Element, beside: Beside): string[] {
   return childElements(table).flatMap((node) => {
     const isGroup = /rows$|row-group$/.test(node.localName ?? "");
     if (!isElement(node, "table:table-row")) return isGroup ? tableLines(node, beside) : [];
-    const cells = childElements(node).flatMap((cell) => {
+    const texts: string[] = [];
+    let empty = 0;
+    for (const cell of childElements(node)) {
       const text = inOneLine(cell, beside).replaceAll("\t", " ");
-      return Array.from({ length: Math.min(countOf(cell, "columns"), text ? MOST_REPEATED : 16_384) }, () => text);
-    });
-    const line = cells.slice(0, cells.findLastIndex(Boolean) + 1).join("\t");
+      const count = countOf(cell, "columns");
+      if (text) texts.push(...Array(empty).fill(""), ...Array(Math.min(count, MOST_REPEATED)).fill(text));
+      empty = text ? 0 : Math.min(empty + count, MOST_COLUMNS);
+    }
+    const line = texts.join("\t");
     return line ? Array.from({ length: Math.min(countOf(node, "rows"), MOST_REPEATED) }, () => line) : [];
   });
 }

@@ -18,9 +18,9 @@ export async function documentText(bytes: Uint8Array, extension: string): Promis
 }
 
 const PACKED: [part: RegExp, read: (bytes: Uint8Array) => Promise<string>][] = [
-  [/^word\//i, async (bytes) => (await import("./word/text.ts")).wordText(bytes)],
-  [/^xl\//i, async (bytes) => (await import("./workbook/text.ts")).workbookText(bytes)],
-  [/^ppt\//i, async (bytes) => (await import("./slides/text.ts")).slidesText(bytes)],
+  [/^word[/\\]/i, async (bytes) => (await import("./word/text.ts")).wordText(bytes)],
+  [/^xl[/\\]/i, async (bytes) => (await import("./workbook/text.ts")).workbookText(bytes)],
+  [/^ppt[/\\]/i, async (bytes) => (await import("./slides/text.ts")).slidesText(bytes)],
   [/^content\.xml$/, async (bytes) => (await import("./open-document.ts")).openDocumentText(bytes)],
 ];
 
