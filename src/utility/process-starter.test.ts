@@ -1,5 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { mkdtempDisposableSync, readdirSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { expect, test } from "vitest";
@@ -42,9 +44,11 @@ test("a killed starter takes its processes along, which the core hears, and othe
   await expect.poll(() => programs(all)).toEqual([false, false, false]);
 });
 
-test("a killed core leaves no process behind", async () => {
+test("a killed core leaves no process behind, and each can save its work before it ends", async () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), "velmora-saved-work-"));
   const core = spawn(process.execPath, [...NODE_FLAGS, join(import.meta.dirname, "test-busy-core.ts")], {
     stdio: ["ignore", "pipe", "inherit"],
+    env: { ...process.env, VELMORA_TEST_SAVED_WORK: folder.path },
   });
   const pids: number[] = [];
   for await (const line of createInterface(core.stdout)) if (pids.push(Number(line)) === 3) break;
@@ -52,4 +56,5 @@ test("a killed core leaves no process behind", async () => {
   core.kill("SIGKILL");
   await once(core, "exit");
   await expect.poll(() => pids.map(isRunning)).toEqual([false, false, false]);
+  expect(readdirSync(folder.path)).toHaveLength(3);
 });

@@ -8,16 +8,20 @@ import { startUtilityProcessWithRetry } from "../main/lib/run/start-utility-proc
 
 const processes = new Map<number, Promise<Child>>();
 
-const core = connectToParent((value, ports) => {
-  const order = value as StarterOrder;
-  if (order.kind === "leave") process.exit();
-  if (order.kind === "start") return start(order);
-  // Ignored if it couldn't be started: the core has been told.
-  void processes.get(order.id)?.then(
-    (child) => (order.kind === "kill" ? child.kill() : child.post(order.value, ports)),
-    () => {},
-  );
-});
+const core = connectToParent(
+  (value, ports) => {
+    const order = value as StarterOrder;
+    if (order.kind === "leave") process.exit();
+    if (order.kind === "start") return start(order);
+    // Ignored if it couldn't be started: the core has been told.
+    void processes.get(order.id)?.then(
+      (child) => (order.kind === "kill" ? child.kill() : child.post(order.value, ports)),
+      () => {},
+    );
+  },
+  // Leaves before it is killed with all that it has started: each agent process notices, saves its run and ends itself.
+  () => process.exit(),
+);
 
 function start({ id, entry, options }: Extract<StarterOrder, { kind: "start" }>): void {
   const report = (what: StarterReport) => core?.post(what);

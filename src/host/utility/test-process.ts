@@ -1,10 +1,17 @@
 // A process for the test beside it: answers through the port that it gets, and does what it is told.
 import { spawn } from "node:child_process";
-import { closeSync } from "node:fs";
+import { closeSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 await pause(50); // Messages wait until somebody listens.
 const { connectToParent } = await import("./parent.ts");
+
+/** Called when the core has died. */
+function saveWork(): void {
+  const { VELMORA_TEST_SAVED_WORK: folder } = process.env;
+  if (folder) writeFileSync(join(folder, `${process.pid}`), "");
+}
 
 const parent = connectToParent((_, [port]) => {
   port!.on("message", (value) => {
@@ -21,5 +28,5 @@ const parent = connectToParent((_, [port]) => {
     }
   });
   port!.start();
-});
+}, saveWork);
 parent!.post("ready");
