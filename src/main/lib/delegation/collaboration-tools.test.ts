@@ -178,7 +178,9 @@ describe("waiting and steering", () => {
 
   test("the late end of a stopped run doesn't finish the continuation", async () => {
     const ends: ((text: string) => void)[] = [];
-    vi.spyOn(world.agent, "stopAgent").mockResolvedValue();
+    vi.spyOn(world.agent, "stopAgent").mockImplementation(async (id) => {
+      world.sessions.updateAgentSessionMeta(id, { durablePending: false });
+    });
     vi.spyOn(world.agent, "runAgentHeadless").mockImplementation(async (_input, { onComplete }) => {
       ends.push((text) => onComplete([answer(text)], { status: "finished" }));
     });
@@ -205,6 +207,40 @@ describe("waiting and steering", () => {
       { status: "completed", resultSummary: "done", thinkingLevel: "max" },
     ]);
     expect(world.adapter.queries).toMatchObject([{ durableResume: true, resumeInstruction: "接着做" }]);
+  });
+
+  test("children that a crash has kept from their work are not created again, and know their task", async () => {
+    vi.spyOn(world.agent, "runAgentHeadless").mockReturnValue(new Promise(() => {}));
+    const [first, second] = [{ task: "甲" }, { task: "乙" }];
+    await call("delegate_agent", first, { id: "cut off" });
+    open(world.root);
+    world.sessions.markRunningDelegationsAsInterrupted();
+    const { delegations } = await call("delegate_agents", { items: [first, second] }, { id: "cut off" });
+    expect(delegations).toMatchObject([{ status: "interrupted" }, { status: "running" }]);
+    const [{ delegationId }] = delegations;
+    await call("continue_delegation", { delegationId, message: "继续" });
+    expect(await waitFor(delegationId)).toMatchObject([{ status: "completed" }]);
+    expect(world.adapter.queries.map(({ prompt }) => /## 子任务\n\n(.*)/.exec(prompt!)?.[1])).toEqual(["乙", "甲"]);
+  });
+
+  test("the record of a child says that its run is over only together with how, and after its answer was saved", async () => {
+    const states: string[] = [];
+    const update = world.sessions.updateAgentSessionMeta;
+    vi.spyOn(world.sessions, "updateAgentSessionMeta").mockImplementation((id, changes) => {
+      const child = update(id, changes);
+      const { durablePending, delegationStatus } = child;
+      const isSaved = world.transcript(id).includes("assistant: 答案");
+      if (id !== parent) states.push(`${durablePending ? "unfinished" : "over"} ${delegationStatus} ${isSaved}`);
+      return child;
+    });
+    play(async (run) => {
+      run.query.onDurablePending?.(true);
+      run.push(answer("答案"));
+      run.query.onDurablePending?.(false);
+      run.push(result());
+    });
+    await waitFor(await delegate());
+    expect([...new Set(states)]).toEqual(["unfinished running false", "over completed true"]);
   });
 
   test("a parent is told each end once, also after a crash, and again if a pause or a stop came in between", async () => {
@@ -301,6 +337,17 @@ describe("a mention", () => {
     expect(children().map(({ title }) => title)).toContain("PPT 制作师：照 @a b.md 再改改");
     expect(world.adapter.queries.map(({ sessionId }) => sessionId === parent)).toEqual([true, false, false]);
     expect(world.adapter.queries[2]!.prompt).toContain("PPT 制作师的回复（任务：PPT 制作师：做一份）：\n做好了\n");
+  });
+
+  test("isn't sent again after a crash, when the specialist had begun", async () => {
+    const id = hire("会计");
+    await mention("算账", id);
+    const [{ sourceMentionMessageUuid: userMessageUuid } = {}] = children();
+    const untaken = { userMessage: "算账", mentionedAgentIds: [id] };
+    world.sessions.updateAgentSessionMeta(parent, { durablePending: true, durableInput: { userMessageUuid, untaken } });
+    open(world.root);
+    await world.agent.resumeAgent(parent, world.page);
+    expect([children().length, world.sessions.getAgentSessionMeta(parent)?.durablePending]).toEqual([1, false]);
   });
 
   test("tells the main agent each reply once, and again when a summary has replaced it", async () => {

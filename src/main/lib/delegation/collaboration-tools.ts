@@ -14,7 +14,7 @@ import { assertThinkingLevel, buildDelegationTaskWithSharedContext } from "./del
 import { getDelegationResult, listKnownDelegations } from "./delegation-views.ts";
 import { waitForDelegations } from "./delegation-waits.ts";
 import { buildManagementTools } from "./management-tools.ts";
-import { assertCanCreateDelegation, type DelegationRequest, startDelegation } from "./start-delegation.ts";
+import { assertCanCreateDelegation, type DelegationRequest, findStarted, startDelegation } from "./start-delegation.ts";
 import { continueDelegation, setDelegationThinkingLevel, stopDelegation } from "./steer-delegation.ts";
 import { noteToldEnds } from "./told-ends.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
@@ -93,26 +93,43 @@ function buildChoiceTools(context: CollaborationToolContext): CustomToolDefiniti
   ];
 }
 
+type DelegationOrder = Omit<DelegationRequest, "orderKey">;
+
 // --- Starting --------------------------------------------------------------------------------------------------------
 
+/**
+ * Names what a call orders with each of its items. After a crash, the same run makes the same call again, and must get
+ * the same children.
+ */
+function orderKeysOf({ sessionId, delegations }: CollaborationToolContext, callId: string, items: readonly object[]) {
+  const run = delegations.agents.sessions.getAgentSessionMeta(sessionId)?.durableInput?.userMessageUuid;
+  return items.map((item, index) => [run, callId, index, JSON.stringify(item)].join(" "));
+}
+
 /** Returns a copy of the record, so that a repeated call gets the same result even if the record has changed. */
-function start(context: CollaborationToolContext, request: DelegationRequest) {
+function start(context: CollaborationToolContext, request: DelegationOrder, orderKey: string) {
   const { agentId, title, role, task, expectedOutput, modelId, thinkingLevel } = request;
   // Only the parameters that the tool declares. Otherwise a model could, for instance, add folders.
-  const declared = { agentId, title, role, task, expectedOutput, modelId, thinkingLevel };
+  const declared = { agentId, title, role, task, expectedOutput, modelId, thinkingLevel, orderKey };
   const { record, modelFallbackNote } = startDelegation(context, declared);
   return { ...record, modelFallbackNote };
 }
 
-function startAll(context: CollaborationToolContext, items: readonly DelegationRequest[], sharedContext?: string) {
-  assertCanCreateDelegation(context, items.length);
+function startAll(
+  context: CollaborationToolContext,
+  callId: string,
+  items: readonly DelegationOrder[],
+  sharedContext?: string,
+) {
+  const orderKeys = orderKeysOf(context, callId, items);
+  assertCanCreateDelegation(context, orderKeys.filter((key) => !findStarted(context, key)).length);
   for (const { thinkingLevel } of items) assertThinkingLevel(thinkingLevel);
   const created = [];
   const failures = [];
   for (const [index, item] of items.entries()) {
     try {
       const task = buildDelegationTaskWithSharedContext(sharedContext, assertNonBlank(item.task, "task"));
-      created.push(start(context, { ...item, task }));
+      created.push(start(context, { ...item, task }, orderKeys[index]!));
     } catch (error) {
       failures.push({ index, title: item.title, error: errorMessage(error, "未知错误") });
     }
@@ -133,8 +150,9 @@ function buildStartTools(context: CollaborationToolContext): CustomToolDefinitio
       parameters: DELEGATE_ITEM,
       run(args, call) {
         const startOne = () => {
-          assertCanCreateDelegation(context);
-          return start(context, args);
+          const [orderKey] = orderKeysOf(context, call.id, [args]);
+          if (!findStarted(context, orderKey!)) assertCanCreateDelegation(context);
+          return start(context, args, orderKey!);
         };
         const started = delegateAgentCalls.getOrCreate(sessionId, call.id, startOne, args);
         const { modelFallbackNote } = started;
@@ -158,7 +176,7 @@ function buildStartTools(context: CollaborationToolContext): CustomToolDefinitio
         items: Type.Array(Type.Object(DELEGATE_ITEM), { description: "要委派的子任务，最多 50 项" }),
       },
       run(args, call) {
-        const startBatch = () => startAll(context, args.items, args.sharedContext);
+        const startBatch = () => startAll(context, call.id, args.items, args.sharedContext);
         const { created, failures } = delegateAgentsCalls.getOrCreate(sessionId, call.id, startBatch, args);
         return {
           delegations: created.map(({ delegationId }) => getDelegationResult(context, delegationId)),

@@ -13,7 +13,7 @@ import { snapshotWorkingPersona } from "../specialists/specialist-runtime.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
 import { buildDelegationTaskWithSharedContext, summarizeChildResult } from "./delegation-texts.ts";
 import type { Delegations } from "./delegations.ts";
-import { assertCanCreateDelegation, startDelegation } from "./start-delegation.ts";
+import { assertCanCreateDelegation, findStarted, startDelegation } from "./start-delegation.ts";
 import { replyKey } from "./told-ends.ts";
 
 const HISTORY_MESSAGES = 6;
@@ -33,6 +33,9 @@ export function createMentions(delegations: Delegations) {
     if (!agentId || others.length > 0) throw new Error("一次请点名一位专员");
     const { id: sessionId, channelId, modelId, workspaceId, permissionMode } = parent;
     const context = { sessionId, delegations, channelId, modelId, workspaceId, permissionMode };
+    // The program may have died when the specialist had begun, but the message still counted as waiting.
+    const started = findStarted(context, mention.messageUuid);
+    if (started) return started;
     assertCanCreateDelegation(context);
     if (parent.specialistId || isBound(parent)) throw new Error("请回到Velmora Agent 的对话里点名专员");
     const { name } = snapshotWorkingPersona(agentId);
@@ -47,6 +50,7 @@ export function createMentions(delegations: Delegations) {
     );
     mention.beforeStart?.();
     const { record } = startDelegation(context, {
+      orderKey: mention.messageUuid,
       agentId,
       title: `${name}：${nameTask(mention.rawMessage)}`,
       task,

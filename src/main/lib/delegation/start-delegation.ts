@@ -3,10 +3,12 @@ import { randomUUID } from "node:crypto";
 import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/agent-session.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
+import { beginUnfinished } from "../orchestrator/run-stages/unfinished-run.ts";
 import { truncateText } from "../run/last-answer.ts";
+import { derivedId } from "../sessions/derived-id.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
-import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
+import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
 import {
   type DelegationRecord,
   type DelegationRole,
@@ -14,6 +16,7 @@ import {
 } from "./delegation-records.ts";
 import { resolveDelegationSpecialist, resolveSpecialistDefaultTarget } from "./delegation-targets.ts";
 import * as texts from "./delegation-texts.ts";
+import { getDelegationRecordForContinuation } from "./delegation-views.ts";
 
 export interface DelegationRequest {
   task: string;
@@ -24,6 +27,11 @@ export interface DelegationRequest {
   expectedOutput?: string;
   modelId?: string;
   thinkingLevel?: unknown;
+  /**
+   * Names the order within the conversation. If it is given again, because a crash has kept its answer from the parent,
+   * the child that works on it is returned.
+   */
+  orderKey: string;
   /** The next two are only present if the person has named the specialist in a message. */
   sourceMentionMessageUuid?: string;
   references?: MessageReferences;
@@ -51,9 +59,23 @@ export function assertCanCreateDelegation(context: CollaborationToolContext, cou
   if (!context.workspaceId) throw new Error("创建协作子会话需要绑定项目");
 }
 
+const delegationIdOf = ({ sessionId }: Parent, orderKey: string) => derivedId(`${sessionId} ${orderKey}`);
+
+/** The child that works on this order already. */
+export function findStarted(parent: Parent, orderKey: string): AgentSessionMeta | undefined {
+  const id = delegationIdOf(parent, orderKey);
+  return parent.delegations.childrenOf(parent.sessionId).find(({ sourceDelegationId }) => sourceDelegationId === id);
+}
+
 /** Call `assertCanCreateDelegation` first. The child's run is started but not awaited. */
 export function startDelegation(context: CollaborationToolContext, request: DelegationRequest): StartedDelegation {
   const { sessionId: parentSessionId, workspaceId, delegations } = context;
+  const delegationId = delegationIdOf(context, request.orderKey);
+  const started = findStarted(context, request.orderKey);
+  if (started) {
+    const record = getDelegationRecordForContinuation(context, delegationId)!;
+    return { record, modelFallbackNote: started.delegationModelFallbackNote };
+  }
   const { agents } = delegations;
   const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, additionalDirectories } = request.references ?? {};
   const task = assertNonBlank(request.task, "task");
@@ -61,7 +83,7 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
   const reasoningLevel = texts.assertThinkingLevel(request.thinkingLevel);
   const { channelId, modelId, modelFallbackNote } = chooseModel(context, request.modelId, specialist);
   const record: DelegationRecord = {
-    delegationId: randomUUID(),
+    delegationId,
     parentSessionId,
     childSessionId: randomUUID(),
     channelId,
@@ -75,6 +97,8 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
     blockedEvents: [],
     completion: Promise.withResolvers(),
   };
+  const userMessage = texts.buildDelegationPrompt(record, task, request.expectedOutput, specialist?.name);
+  const message = { text: userMessage, uuid: randomUUID() };
 
   const child = agents.sessions.createAgentSession({
     title: record.title,
@@ -82,9 +106,22 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
     modelId,
     workspaceId,
     // Written together with the record. After a crash in between, the child would otherwise look like a separate
-    // session.
+    // session, or wouldn't know its task.
     initial: {
       ...linksOf(record, agents.sessions.getAgentSessionMeta(parentSessionId)),
+      ...beginUnfinished(
+        {
+          sessionId: record.childSessionId,
+          userMessage,
+          channelId,
+          modelId,
+          mentionedSkills,
+          mentionedMcpServers,
+          mentionedSessionIds,
+          additionalDirectories,
+        },
+        message,
+      ),
       reasoningLevel,
       delegationModelFallbackNote: modelFallbackNote,
       sourceMentionMessageUuid: request.sourceMentionMessageUuid,
@@ -96,12 +133,9 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
   delegations.pruneFinished();
 
   delegations.start(record, {
-    userMessage: texts.buildDelegationPrompt(record, task, request.expectedOutput, specialist?.name),
+    ...child.durableInput,
+    resumePending: true,
     workspaceId,
-    mentionedSkills,
-    mentionedMcpServers,
-    mentionedSessionIds,
-    additionalDirectories,
     startedAt: record.startedAt,
   });
   return { record, modelFallbackNote };

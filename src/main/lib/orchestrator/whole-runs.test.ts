@@ -650,6 +650,19 @@ test("a message whose program dies before the agent's process has taken it begin
   expect(next.sessions.getAgentSessionMeta(id)).toMatchObject({ durablePending: false });
 });
 
+test("a compaction keeps a message that a crash has kept from the agent", async () => {
+  const never: Script = () => new Promise(() => {});
+  using world = openTestWorld({ scripts: [never] });
+  const id = world.newSession();
+  void world.send(id, "整理");
+  await until(() => world.adapter.queries.length > 0);
+
+  const next = openTestWorld({ root: world.root, scripts: [({ push }) => push(result()), reply("Done")] });
+  await next.send(id, "/compact");
+  await next.agent.resumeAgent(id, next.page);
+  expect(next.transcript(id)).toContain("assistant: Done");
+});
+
 test("what a pause has left of a reply goes when the run has written it anew", async () => {
   const half = answer("Half", { message: { content: [{ type: "text", text: "Half" }], stop_reason: "aborted" } });
   const isCut: Script = ({ push, ...run }) => {

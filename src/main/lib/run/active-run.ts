@@ -45,7 +45,7 @@ export class ActiveRun {
   readonly beganPlanning: boolean;
   /** Whether the agent has prepared a workflow. The person confirms its card, in place of a plan. */
   hasPreparedWorkflow = false;
-  /** The value of `durablePending` that the run has last written to the session's record. */
+  /** Whether the run could be resumed, as its query has last reported. */
   durablePending: boolean | undefined;
   /** Collects the files that the run changes. Set as soon as the run's folders are known. */
   changes: ChangeCollection | undefined;

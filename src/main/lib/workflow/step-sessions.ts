@@ -8,6 +8,7 @@ import { getCurrentParentPermissionMode } from "../delegation/delegation-context
 import { resolveSpecialistDefaultTarget } from "../delegation/delegation-targets.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import type { AgentServices } from "../run/contracts.ts";
+import { derivedId } from "../sessions/derived-id.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
 import { findUsableSpecialist } from "./definitions.ts";
 import type { StoredWorkflowRun } from "./run-store.ts";
@@ -24,7 +25,7 @@ export function ensureStepSession(
 ) {
   const { sessions } = agents;
   const sourceDelegationId = `${runId}/${refToString(actor)}`;
-  const id = sha256(sourceDelegationId).replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, "$1-$2-4$3-a$4-$5");
+  const id = derivedId(sourceDelegationId);
   const permissionMode = getCurrentParentPermissionMode(agents, { sessionId: input.sessionId });
   if (sessions.getAgentSessionMeta(id)) {
     // A session that exists already keeps its mode, unless the conversation is in plan mode now.

@@ -15,7 +15,10 @@ import type { RunRecord } from "./run-record.ts";
 type MessageEntry = Extract<SessionEntry, { type: "message" }>;
 type AssistantEntry = MessageEntry & { message: AssistantMessage };
 
-/** Tools that only read, wait or ask the person: a call that was cut off can simply run again. */
+/**
+ * Tools that only read, wait or ask the person, and those that find what the same call has begun before: a call that was
+ * cut off can simply run again.
+ */
 const REPLAY_SAFE_TOOLS = new Set([
   "read",
   "grep",
@@ -24,6 +27,8 @@ const REPLAY_SAFE_TOOLS = new Set([
   "tool_search",
   "AskUserQuestion",
   "ExitPlanMode",
+  "mcp__collaboration__delegate_agent",
+  "mcp__collaboration__delegate_agents",
   "mcp__collaboration__wait_for_delegations",
 ]);
 

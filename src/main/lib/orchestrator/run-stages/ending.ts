@@ -3,7 +3,7 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { needsPerson, readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
-import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { CONTEXT_FULL_CODE, PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
 import { quietly, type RunEndDetails } from "../run-reporter.ts";
@@ -55,8 +55,10 @@ export class RunEnding {
     } else {
       this.#suggestPlan();
       this.#close({}, undefined, result);
-      const isOver = this.#order.input.resumePending && result.subtype === "success";
-      if (isOver) quietly("删除写到一半的回复", () => removeCutReplies(run.sessionId, this.#needs.sessions));
+      const { resumePending, userMessageUuid } = this.#order.input;
+      if (resumePending && result.subtype === "success") {
+        quietly("删除写到一半的回复", () => removeCutReplies(run.sessionId, this.#needs.sessions, userMessageUuid));
+      }
       const errorText = describeFailedResult(result);
       this.#complete({ stoppedByUser: false, ...resultOf(result), ...(errorText && { errorText }) });
     }
@@ -109,13 +111,34 @@ export class RunEnding {
     quietly("保存部分执行结果", () => run.save());
     if (failure) quietly("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
     const forgotten = failure && this.#hasOutgrownMemory(failure, result) ? { sdkSessionId: undefined } : {};
-    const untaken = result?.subtype === "paused" ? {} : endUntaken(sessions, sessionId);
+    const untaken = result?.subtype === "paused" ? {} : endUntaken(this.#order.input, sessions);
+    const over = this.#isOver(failure) ? { durablePending: false, durableInput: undefined } : untaken;
+    const status = over.durablePending === false ? this.#delegationStatus(failure, result) : {};
     if (!this.#isDeleting()) {
       quietly("更新会话状态", () =>
-        sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten, ...untaken }),
+        sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten, ...over, ...status }),
       );
     }
     this.release();
+  }
+
+  /**
+   * Whether nothing is left to resume. If the agent's process has died just after it had finished, the run's record has
+   * the answer, which the resumed run brings.
+   */
+  #isOver(failure: RunFailure | undefined): boolean {
+    return this.#order.run.durablePending === false && failure?.code !== PROCESS_EXIT_CODE;
+  }
+
+  /**
+   * A delegated session gets its end together with that of its run. After a crash in between, its parent would take a
+   * finished task for an interrupted one. Who stops it writes that down, and it may have been continued since.
+   */
+  #delegationStatus(failure?: RunFailure, result?: QueryResult): Partial<AgentSessionMeta> {
+    const { delegationStatus } = this.#needs.sessions.getAgentSessionMeta(this.#order.run.sessionId) ?? {};
+    if (delegationStatus !== "running" || this.isGivenUp()) return {};
+    const hasFailed = failure || (result && describeFailedResult(result));
+    return { delegationStatus: hasFailed ? "failed" : "completed" };
   }
 
   /**

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
 import { assistantLine, openTestSessions, userLine, writeIndex, writeLines } from "../../sessions/test-sessions.ts";
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
-import { saveStepsOfInterruptedRuns } from "./interrupted-run.ts";
+import { removeCutReplies, saveStepsOfInterruptedRuns } from "./interrupted-run.ts";
 
 test("what a killed run had shown is there at the next start, with the time of its request", async () => {
   using sessions = openTestSessions();
@@ -21,4 +21,19 @@ test("what a killed run had shown is there at the next start, with the time of i
     ["u1", 5],
     ["a1", 5],
   ]);
+});
+
+test("replies that the run has written anew go, also before messages that joined it, and those that a message cut off stay", () => {
+  using sessions = openTestSessions();
+  const cut = (uuid: string) => {
+    const line = assistantLine(uuid);
+    return { ...line, message: { ...line.message, stop_reason: "aborted" } };
+  };
+  writeIndex({ version: 2, sessions: [{ id: "s1", title: "A", createdAt: 1, updatedAt: 1 }] });
+  const earlier = [userLine("u0"), cut("stopped"), assistantLine("a0")];
+  const own = [userLine("u1"), cut("paused"), cut("paused again"), assistantLine("a1"), cut("interrupted")];
+  writeLines("s1", [...earlier, ...own, userLine("u2"), cut("crashed"), assistantLine("a2")]);
+  removeCutReplies("s1", sessions, "u1");
+  const left = sessions.getAgentSessionSDKMessages("s1").map(({ uuid }) => uuid);
+  expect(left).toEqual(["u0", "stopped", "a0", "u1", "a1", "interrupted", "u2", "a2"]);
 });

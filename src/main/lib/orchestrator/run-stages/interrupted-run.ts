@@ -42,12 +42,18 @@ export async function saveStepsOfInterruptedRuns(
   }
 }
 
-/** The run has written the replies anew that a pause or a crash had cut off since the person's last message. */
-export function removeCutReplies(sessionId: string, sessions: SessionTranscripts): void {
+/**
+ * The run has written the replies anew that a pause or a crash had cut off since its own message. A reply just before a
+ * later message of the person stays, since it was cut off by that.
+ */
+export function removeCutReplies(sessionId: string, sessions: SessionTranscripts, ownMessageUuid?: string): void {
   const cut: string[] = [];
+  let isBeforePerson = false;
   for (const message of sessions.latestMessages(sessionId)) {
-    if (isFromPerson(message)) break;
-    if (message.uuid && cutReplyOf(message) !== undefined) cut.push(message.uuid);
+    const isPerson = isFromPerson(message);
+    if (isPerson && (!ownMessageUuid || message.uuid === ownMessageUuid)) break;
+    if (message.uuid && !isBeforePerson && cutReplyOf(message) !== undefined) cut.push(message.uuid);
+    isBeforePerson = isPerson;
   }
   for (const uuid of cut) sessions.removeSDKMessageByUuid(sessionId, uuid);
 }

@@ -4,6 +4,7 @@ import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { inferAgentSdkContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import type { AgentQueryFunctions } from "../../run/agent-adapter.ts";
 import type { ActiveRuns } from "../active-runs.ts";
+import { isCompactCommand } from "../query/message-text.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 import { toDurableInput } from "./unfinished-run.ts";
 
@@ -49,11 +50,15 @@ export function createQueryReports(
       }),
     onDurablePending: (durablePending) =>
       write("任务状态", () => {
-        if (run.durablePending === durablePending) return;
-        // If an earlier run is still unfinished, this one only compacts the context, and reports that run as pending.
-        // Its record must not be replaced.
-        const { durablePending: isPending, durableInput: known } = sessions.getAgentSessionMeta(sessionId) ?? {};
-        if (durablePending && isPending && !known?.untaken && !input.resumePending) return;
+        // If an earlier run is still unfinished, this one only compacts the context, and reports that run. Its record
+        // must not be replaced.
+        if (run.durablePending === durablePending || isCompactCommand(input.userMessage)) return;
+        // The session's record gets it together with the end of the run, after the messages (`RunEnding`). Else a crash
+        // in between would lose the answer. A stop holds at once.
+        if (!durablePending && !run.stop.aborted) {
+          run.durablePending = false;
+          return;
+        }
         const durableInput = durablePending ? toDurableInput(input, message, run.permissionMode) : undefined;
         sessions.updateAgentSessionMeta(sessionId, { durablePending, durableInput });
         run.durablePending = durablePending;

@@ -57,7 +57,7 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
   const runGeneration = reserved ?? runs.reserveRunGeneration(sessionId);
   const endBeforeRun = () => {
     const stoppedByUser = stop.aborted;
-    note(sessions, sessionId, { ...endUntaken(sessions, sessionId), ...(stoppedByUser && { stoppedByUser }) });
+    note(sessions, sessionId, { ...endUntaken(input, sessions), ...(stoppedByUser && { stoppedByUser }) });
     reporter.ended(noMessages, { stoppedByUser, startedAt, runGeneration });
   };
   let message: RunMessage;
@@ -89,7 +89,7 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
     if (order) await executeRun(order, needs, runs);
     else endBeforeRun();
   } catch (error) {
-    note(sessions, sessionId, endUntaken(sessions, sessionId));
+    note(sessions, sessionId, endUntaken(input, sessions));
     throw error;
   } finally {
     await credential.close();

@@ -34,10 +34,16 @@ export function beginUnfinished(input: AgentSendMessageInput, message: RunMessag
   return { durablePending: true, durableInput: { ...toDurableInput(input, message), untaken } };
 }
 
-/** The changes of the session's record if its run has ended, and the agent's process has never taken the message. */
-export function endUntaken(sessions: SessionStore, sessionId: string): Partial<AgentSessionMeta> {
+/**
+ * The changes of the session's record if its run has ended, and the agent's process has never taken the message. If the
+ * run only compacts the context, the message is another one's, which still waits.
+ */
+export function endUntaken(
+  { sessionId, userMessage }: AgentSendMessageInput,
+  sessions: SessionStore,
+): Partial<AgentSessionMeta> {
   const isUntaken = sessions.getAgentSessionMeta(sessionId)?.durableInput?.untaken !== undefined;
-  return isUntaken ? { durablePending: false, durableInput: undefined } : {};
+  return isUntaken && !isCompactCommand(userMessage) ? { durablePending: false, durableInput: undefined } : {};
 }
 
 /** There is nothing to resume if the program has died before the agent's process took the message: it begins now. */
