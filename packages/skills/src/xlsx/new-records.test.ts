@@ -39,6 +39,15 @@ const LEDGER: Row[] = [
   ["房租", null, 30, "=D2+B3-C3"],
   ["货款", 50, null, "=D3+B4-C4"],
 ];
+/** An account book with two totals for each month, whose balance the next month continues. */
+const ACCOUNT: Row[] = [
+  ["日期", "摘要", "借方", "方向", "余额"],
+  ["2026-01-01", "期初", null, "借", 100],
+  ["2026-01-05", "收款", 50, "借", "=E2+C3"],
+  ["2026-01-31", "本月合计", "=SUM(C3:C3)", "借", "=E3"],
+  ["2026-01-31", "本年累计", "=C4", "借", "=E3"],
+  ["2026-02-03", "收款", 30, "借", "=E5+C6"],
+];
 const MONTHS: Row[] = [
   ["月份", "金额", "累计", "占比", "已缴", "环比"],
   ["1月", 10, "=SUM(B$2:B2)", "=B2/SUM(B$2:B$4)", "=C2*2-SUM(E$1:E1)", null],
@@ -86,6 +95,20 @@ test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
     [insert(5, ["运费", null, 5])],
     "D",
     ["余额", "100", "70", "120", "115", "115"],
+  ],
+  [
+    "an account book",
+    ACCOUNT,
+    [insert(4, ["2026-01-09", "收款", 7, "借"])],
+    "E",
+    ["余额", "100", "150", "157", "157", "157", "187"],
+  ],
+  [
+    "an account book after the totals of a month",
+    ACCOUNT.slice(0, 5),
+    [insert(6, ["2026-02-01", "收款", 7, "借"])],
+    "E",
+    ["余额", "100", "150", "150", "150", "157"],
   ],
   ["a balance with one record", LEDGER.slice(0, 3), [insert(3, ["利息", 1])], "D", ["余额", "100", "101", "71"]],
   ["empty rows", LEDGER, [EMPTY_ROW], "D", ["余额", "100", "70", "", "120"]],
@@ -140,6 +163,16 @@ test("reports include records that are added at the end, but formulas for a part
   expect(lines[0]).toContain("引用整列数据的 报表!A1、报表!B1 已延长到新行。注意：报表!D1 引用的区域只到新行旁边");
   expect(lines[1]).toBe("在 表 第 6 行前插入 1 行");
   expect(["A", "B", "C", "D"].map((letter) => column(workbook, letter, "报表")[0])).toEqual(["35", "35", "0", "120"]);
+});
+
+test("the totals of an account book don't count as records", () => {
+  const by = { op: "summary", from: "整理", name: "按月", by: ["日期:月"] } as const;
+  const { workbook } = change(
+    saved({ 表: ACCOUNT }),
+    { op: "tidy", from: "表", name: "整理" },
+    { ...by, values: [{ column: "借方", calc: "sum" }] },
+  );
+  expect(column(workbook, "B", "按月")).toEqual(["借方合计", "50", "30", "80"]);
 });
 
 test("a total that names each record by itself is said to leave out the new one", () => {

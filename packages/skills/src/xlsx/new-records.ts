@@ -16,7 +16,7 @@ import {
   type Named,
   sumsUp,
 } from "./record-formulas.ts";
-import { findTable, isBelowData } from "./table.ts";
+import { endsPeriod, findTable, isBelowData } from "./table.ts";
 
 export interface NewRows {
   sheet: Sheet;
@@ -55,10 +55,17 @@ function nextFilled(sheet: Sheet, from: number): number | undefined {
   return next;
 }
 
-/** Whether the texts of a row say that it is a total or a note. */
-function saysTotal(workbook: Workbook, sheet: Sheet, row: number): boolean {
+function rowTexts(workbook: Workbook, sheet: Sheet, row: number): string[] {
   const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
-  return isBelowData(cells.map((cell) => workbook.text(cell).replace(/\s/g, "")));
+  return cells.map((cell) => workbook.text(cell).replace(/\s/g, ""));
+}
+
+/** Whether the texts of a row say that it is a total or a note. */
+const saysTotal = (workbook: Workbook, sheet: Sheet, row: number) => isBelowData(rowTexts(workbook, sheet, row));
+
+/** Returns the row whose formulas and formatting a new record below `row` continues, which is mostly `row` itself. */
+export function lastRecord(workbook: Workbook, sheet: Sheet, row: number): number {
+  return endsPeriod(rowTexts(workbook, sheet, row)) ? lastRecord(workbook, sheet, row - 1) : row;
 }
 
 /** Whether a row contains a total or a note. */
@@ -86,6 +93,8 @@ export class Followers {
   readonly #last: number;
   /** The first row below the new ones that isn't empty. */
   readonly #next: number | undefined;
+  /** The last of the totals that follow there without another row between them, or the same row. */
+  readonly #lastTotal: number;
   /** The row of the sheet's first record. */
   readonly #first: number;
   /** The first rows of the areas that the next row sums up. */
@@ -101,6 +110,9 @@ export class Followers {
     this.#rows = rows;
     this.#last = from - 1;
     this.#next = nextFilled(sheet, from);
+    this.#lastTotal = this.#next ?? 0;
+    while (saysTotal(workbook, sheet, this.#lastTotal) && saysTotal(workbook, sheet, this.#lastTotal + 1))
+      this.#lastTotal++;
     this.#first = sheet.used ? findTable(workbook, sheet).first : 0;
     // Rows above the column names aren't records.
     const isTitle = from < this.#first && !this.#hasNumbers(this.#first - 1);
@@ -110,7 +122,7 @@ export class Followers {
     const isClosed = this.#readNext(places);
     this.#isAtEnd = Boolean(columns) || this.#next !== from || isClosed || isBelowRecords(workbook, sheet, from);
     this.#isFirst = !isTitle && !this.#isAtEnd && this.#isBeginning(from);
-    this.model = this.#isFirst ? from : from === this.#first ? undefined : this.#last;
+    this.model = this.#isFirst ? from : from === this.#first ? undefined : lastRecord(workbook, sheet, this.#last);
     this.#changes = places.flatMap((place) => {
       const changed = this.#change(place);
       return changed === place.text ? [] : { place, changed };
@@ -121,8 +133,10 @@ export class Followers {
     for (const { place, changed } of this.#changes) if (isMeant(place)) place.write(changed);
   }
 
+  /** Whether the place is in the next row, or in one of the totals that begin there. */
   #isNext(place: FormulaPlace): place is FormulaPlace & InCell {
-    return isInCell(place) && place.sheet === this.#rows.sheet && place.row === this.#next;
+    const isMeant = isInCell(place) && place.sheet === this.#rows.sheet && this.#next !== undefined;
+    return isMeant && place.row >= this.#next! && place.row <= this.#lastTotal;
   }
 
   /** Whether the next row contains the sum of the records, or repeats the last value of a running balance. */

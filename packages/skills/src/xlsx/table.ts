@@ -2,7 +2,7 @@
 import { type Area, columnName } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
-import { readNumber } from "@velmora/documents/workbook/values.ts";
+import { readMoment, readNumber } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
 
@@ -20,7 +20,9 @@ export interface Table {
   last: number;
 }
 
-const TOTAL = /^(本[页月季年期])?(合计|总计|共计|总和|小计|汇总|total|sum)[:：]?$/i;
+const TOTAL = /^(合计|累计|总计|共计|总和|小计|汇总|total|sum)[:：]?$/i;
+/** In an account book, such a row also has a date and other texts. */
+const PERIOD_TOTAL = /^本([页日周月年期]|季度?|年度)(合计|累计|总计|小计|发生额)(及余额)?[:：]?$|^(承前页|过次页)$/;
 /** "华东小计" */
 const SUBTOTAL = /(小计|合计|总计)[:：]?$/;
 /** What people write below a table: who made it, where the data comes from. */
@@ -52,11 +54,14 @@ export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Ta
   return { sheet, header: row, columns, first, last };
 }
 
+/** Whether a row with these texts ends a month or a page of an account book. More records can follow. */
+export const endsPeriod = (texts: readonly string[]): boolean => texts.some((text) => PERIOD_TOTAL.test(text));
+
 /** Whether a row with these texts is no record, but a total or a note. They are without blanks. */
 export function isBelowData(texts: readonly string[]): boolean {
   const filled = texts.filter(Boolean);
   const isNote = texts.length > 2 && filled.length <= texts.length / 2 && filled.every((text) => NOTE.test(text));
-  return isNote || filled.some((text) => TOTAL.test(text));
+  return isNote || endsPeriod(filled) || filled.some((text) => TOTAL.test(text));
 }
 
 /** Returns the texts of a row without spaces, because people write "合　计". */
@@ -64,12 +69,15 @@ function rowTexts(workbook: Workbook, { sheet, columns }: Pick<Table, "sheet" | 
   return columns.map(({ number }) => workbook.text(sheet.cell(row, number)).replace(/\s/g, ""));
 }
 
-/** Sums among the data, which would count twice. Such a row has a name and numbers, and says nothing else. */
+/** Finds sums among the data, which would count twice. Mostly such a row has a name, numbers or dates, and nothing else. */
 export function findSubtotals(workbook: Workbook, table: Table): number[] {
   const rows = Array.from({ length: Math.max(table.last - table.first + 1, 0) }, (_, index) => table.first + index);
   return rows.filter((row) => {
-    const words = rowTexts(workbook, table, row).filter((text) => text && readNumber(text) === undefined);
-    return words.length === 1 && (TOTAL.test(words[0]!) || SUBTOTAL.test(words[0]!));
+    const words = rowTexts(workbook, table, row).filter(
+      (text) => text && readNumber(text) === undefined && !readMoment(text),
+    );
+    const isSum = words.length === 1 && (TOTAL.test(words[0]!) || SUBTOTAL.test(words[0]!));
+    return isSum || endsPeriod(words);
   });
 }
 

@@ -5,7 +5,7 @@ import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { growFrames, ownTables } from "../growing-frames.ts";
 import { nameSome } from "../insert-rows.ts";
-import { Followers, isBelowRecords, isEmptyRow } from "../new-records.ts";
+import { Followers, isBelowRecords, isEmptyRow, lastRecord } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
 import { isBelowData } from "../table.ts";
 import type { Editing } from "./editing.ts";
@@ -87,14 +87,17 @@ function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<numbe
     return typeof workbook.value(beside) === "number" && !beside?.formula && !isCarriedOn(sheet, row, column);
   };
   // The last record can be an exception itself, such as one with a discount, so the one before it is also read.
-  const beforeLast = from - 2;
-  const places = [from - 1, from, beforeLast]
+  const last = lastRecord(workbook, sheet, from - 1);
+  const beforeLast = last - 1;
+  // Below a total without a value, a balance would begin with 0.
+  const isContinued = (column: number) => last === from - 1 || workbook.text(sheet.cell(from - 1, column)) !== "";
+  const places = [last, from, beforeLast]
     .filter((row) => !isBelowRecords(workbook, sheet, row))
     .flatMap((row) =>
       [...(sheet.rows.get(row)?.cells ?? [])].flatMap(([column, { formula: text, formulaDetails }]) => {
         const place = { text: text ?? "", sheet, row, column };
-        const isMeant = text && !formulaDetails?.t && (row !== beforeLast || sheet.cell(from - 1, column)?.formula);
-        return isMeant ? { place, copied: asCopied(place) } : [];
+        const isMeant = text && !formulaDetails?.t && (row !== beforeLast || sheet.cell(last, column)?.formula);
+        return isMeant && isContinued(column) ? { place, copied: asCopied(place) } : [];
       }),
     );
   // In a table with a single record, no formula is repeated yet.
