@@ -174,7 +174,15 @@ function useTyped(take: (text: string) => void) {
     if (typed !== undefined) take(typed);
   };
   const leave = useEffectEvent(commit);
-  useEffect(() => () => leave(), []);
+  useEffect(() => {
+    const end = () => leave();
+    // Before the form saves a last time.
+    window.addEventListener("beforeunload", end, { capture: true });
+    return () => {
+      window.removeEventListener("beforeunload", end, { capture: true });
+      end();
+    };
+  }, []);
   const handlers = {
     onBlur: commit,
     onChange: ({ target }: ChangeEvent<HTMLInputElement>) => setTyped(target.value),

@@ -7,7 +7,8 @@ import type {
   ReportDraft,
   ReportImage,
 } from "@velmora/shared/types/issue-report.ts";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useState } from "react";
+import { AutoSave } from "../drafts/auto-save.ts";
 import { readFileAsBase64 } from "../rendering/parts/attachment-files.ts";
 import { explainRefusal, getIpcErrorMessage } from "../rules/errors.ts";
 
@@ -17,6 +18,7 @@ export const RESTORED = "已恢复上次未提交的反馈。";
 
 const SCREENSHOT_BYTES = 2 * 1024 * 1024;
 const TYPING_PAUSE_MS = 250;
+const NOT_STORED = "草稿未能保存到本机，请导出诊断包后再关闭。";
 
 interface ReportView {
   tab: "new" | "mine";
@@ -47,16 +49,26 @@ export function useIssueReport(context: ReportContext) {
   const { kestrun: reports } = pageBridge;
   const [view, setView] = useState(OPENING);
   const show = (change: Partial<ReportView>) => setView((old) => ({ ...old, ...change }));
-  const storage = useDraftStorage(() => show({ error: "草稿未能保存到本机，请导出诊断包后再关闭。" }));
+  const [text] = useState(() =>
+    openText(
+      () => show({ error: NOT_STORED }),
+      () => setView((old) => (old.error === NOT_STORED ? { ...old, error: "" } : old)),
+    ),
+  );
+  const store = (draft: ReportDraft) => {
+    text.type(draft);
+    return text.save(true);
+  };
 
+  useEffect(() => text.subscribe(() => {}), [text]);
   useEffect(() => {
     let isCurrent = true;
     setView(OPENING);
-    void openDraft(context).then((opened) => isCurrent && setView({ ...OPENING, ...opened, busy: false }));
+    void openDraft(context, text).then((opened) => isCurrent && setView({ ...OPENING, ...opened, busy: false }));
     return () => {
       isCurrent = false;
     };
-  }, [context]);
+  }, [context, text]);
 
   /** Locks the dialog while `work` is running, then shows its result. */
   const attempt = async (fallback: string, work: () => Promise<Partial<ReportView>>, afterFailure = "") => {
@@ -86,15 +98,15 @@ export function useIssueReport(context: ReportContext) {
     /** While the person is typing, the draft is stored at the next pause. */
     change(draft: ReportDraft, { isTyping = false } = {}) {
       show({ draft });
-      if (isTyping) storage.storeSoon(draft);
-      else void storage.store(draft);
+      if (isTyping) text.type(draft);
+      else void store(draft);
     },
 
     beginAnew: () =>
       attempt("新建反馈失败，请重试", async () => {
-        storage.dropPending();
+        text.forget();
         const draft = await reports.prepareIssueReport(context);
-        await storage.store(draft);
+        await store(draft);
         return { draft, notice: "", withRequest: false };
       }),
 
@@ -102,14 +114,15 @@ export function useIssueReport(context: ReportContext) {
       attempt("截图读取失败", async () => {
         const added = await readScreenshots(files, MOST_SCREENSHOTS - old.attachments.length);
         const draft = { ...old, attachments: [...old.attachments, ...added] };
-        await storage.store(draft);
+        await store(draft);
         return { draft };
       }),
 
     async submit(draft: ReportDraft) {
       const send = async (): Promise<Partial<ReportView>> => {
-        await storage.store(draft);
+        await store(draft);
         const detail = await reports.submitIssueReport(view.withRequest ? draft : { ...draft, request_content: null });
+        text.forget();
         return { detail, draft: null, tab: "mine", notice: `已收到你的反馈，问题编号：${detail.id}` };
       };
       if (await attempt("提交失败", send, "。草稿已保留，可以重试或导出诊断包。")) await loadList(0);
@@ -123,47 +136,37 @@ export function useIssueReport(context: ReportContext) {
   };
 }
 
+/** The core stores the draft, since its pictures are too large for the page's storage. */
+function openText(onFailure: () => void, onStored: () => void): AutoSave<ReportDraft | null> {
+  return AutoSave.open<ReportDraft | null>({
+    place: "issue-report",
+    typed: null,
+    name: () => "问题反馈",
+    pauseMs: TYPING_PAUSE_MS,
+    secrets: "all",
+    async write(draft) {
+      await pageBridge.kestrun.saveIssueReportDraft(draft);
+      return true;
+    },
+    load: () => pageBridge.kestrun.issueReportDraft(),
+    onFailure,
+    onStored,
+  });
+}
+
 /**
  * Opens the unsent draft if there is one, otherwise a new one about this error. A new draft is only stored after a
  * change.
  */
-async function openDraft(context: ReportContext): Promise<Partial<ReportView>> {
+async function openDraft(context: ReportContext, text: AutoSave<ReportDraft | null>): Promise<Partial<ReportView>> {
   try {
-    const stored = await pageBridge.kestrun.issueReportDraft();
-    return stored
-      ? { draft: stored, notice: RESTORED }
+    const unsent = text.isTyped ? text.value : await pageBridge.kestrun.issueReportDraft();
+    return unsent
+      ? { draft: unsent, notice: RESTORED }
       : { draft: await pageBridge.kestrun.prepareIssueReport(context) };
   } catch (error) {
     return { error: getIpcErrorMessage(error, "诊断信息收集失败") };
   }
-}
-
-/** At most one draft is waiting to be stored. When the dialog or the page is closed, it is stored immediately. */
-function useDraftStorage(onFailure: () => void) {
-  const pending = useRef<{ draft: ReportDraft; timer: ReturnType<typeof setTimeout> }>(undefined);
-  const dropPending = () => {
-    clearTimeout(pending.current?.timer);
-    pending.current = undefined;
-  };
-  const store = (draft: ReportDraft) => {
-    dropPending();
-    return pageBridge.kestrun.saveIssueReportDraft(draft).catch(onFailure);
-  };
-  const storeSoon = (draft: ReportDraft) => {
-    dropPending();
-    pending.current = { draft, timer: setTimeout(() => store(draft), TYPING_PAUSE_MS) };
-  };
-
-  const storePending = useEffectEvent(() => void (pending.current && store(pending.current.draft)));
-  useEffect(() => {
-    const leave = () => storePending();
-    window.addEventListener("beforeunload", leave);
-    return () => {
-      window.removeEventListener("beforeunload", leave);
-      leave();
-    };
-  }, []);
-  return { store, storeSoon, dropPending };
 }
 
 /** Reads all files, or throws an error if one can't be used. */

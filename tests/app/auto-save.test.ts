@@ -32,6 +32,11 @@ it("stores a new task when it quits, and keeps the last letters of its text in a
   expect(await tasks()).toMatchObject([{ prompt: "整理邮", active: true }]);
 
   await openTask();
+  await field("运行次数上限").pressSequentially("30");
+  await app.page.keyboard.press("F5");
+  await expect.poll(async () => (await tasks())[0]!.maxRuns).toBe(30);
+
+  await openTask();
   await field("任务描述").press("End");
   await field("任务描述").pressSequentially("件");
   await pause(STORED_AFTER_MS);
