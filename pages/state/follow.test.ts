@@ -21,18 +21,21 @@ test("a list that couldn't be read is loaded again when the window gets the focu
   expect(read).toHaveBeenCalledTimes(2);
 });
 
-test("a setting shows the value from another window, and keeps a value that couldn't be saved", async () => {
+test("a setting shows the value from another window, and what couldn't be saved only if the pages carry it out", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const core = createFakeCore();
   publishFakeCore(core);
   const store = createStore();
-  const cell = settingAtom("archiveAfterDays");
+  const [size, days] = [settingAtom("markdownFontSize"), settingAtom("archiveAfterDays")];
   onTestFinished(followSettings(store));
-  expect(store.get(cell)).toBe(7);
-  await core.page.updateSettings({ archiveAfterDays: 30 });
-  expect(store.get(cell)).toBe(30);
+  expect([store.get(size), store.get(days)]).toEqual(["medium", 7]);
+  await core.page.updateSettings({ markdownFontSize: "small", archiveAfterDays: 30 });
+  expect([store.get(size), store.get(days)]).toEqual(["small", 30]);
+
   core.refuseNext("updateSettings", "磁盘已满");
-  const saving = store.set(cell, 14);
-  expect(store.get(cell)).toBe(14);
-  expect([await saving, store.get(cell)]).toEqual([false, 14]);
+  expect([await store.set(size, "large"), store.get(size)]).toEqual([false, "large"]);
+  core.refuseNext("updateSettings", "磁盘已满");
+  const saving = store.set(days, 14);
+  expect(store.get(days)).toBe(14);
+  expect([await saving, store.get(days)]).toEqual([false, 30]);
 });

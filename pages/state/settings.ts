@@ -22,8 +22,20 @@ export function followSettings(store: Store): () => void {
 }
 
 /**
- * Values that were changed here and aren't saved yet. If saving fails, they are kept until the program is restarted.
+ * What the core carries out, by the stored value. The others are carried out by the pages, so a choice that couldn't be
+ * saved still holds until the program is restarted.
  */
+const CORE_SETTINGS: ReadonlySet<string> = new Set<SettingName>([
+  "agentWorkspaceId",
+  "archiveAfterDays",
+  "autoCleanupArchivedDays",
+  "autoCleanupTempOnStart",
+  "feishuSessionMirror",
+  "visionRelay",
+  "windowsShellPreference",
+]);
+
+/** Values that were changed here and aren't saved yet. */
 const chosenAtom = atom<Partial<SettingValues>>({});
 
 type Value<Name extends SettingName> = ReturnType<typeof settingOf<Name>>;
@@ -34,20 +46,25 @@ const cells = new Map<SettingName, SettingCell<never>>();
 /** Changes several settings together. Returns whether they were saved. */
 export const changeSettingsAtom = atom(null, async (get, set, changes: Partial<SettingValues>): Promise<boolean> => {
   const names = Object.keys(changes) as SettingName[];
+  const forget = (over: SettingName[]) => {
+    const chosen = { ...get(chosenAtom) };
+    for (const name of over) if (chosen[name] === changes[name]) delete chosen[name];
+    set(chosenAtom, chosen);
+  };
   set(chosenAtom, (chosen) => ({ ...chosen, ...changes }));
   try {
     await pageBridge.updateSettings(changes);
   } catch (error) {
     console.error(`[设置] ${names.join("、")} 没能保存:`, error);
+    const lost = names.filter((name) => CORE_SETTINGS.has(name));
+    forget(lost);
     toast.error("设置没能保存", {
       id: NOT_SAVED,
-      description: getIpcErrorMessage(error, "这次打开期间仍按你选的来"),
+      description: getIpcErrorMessage(error, lost.length > 0 ? "请稍后再试" : "这次打开期间仍按你选的来"),
     });
     return false;
   }
-  const chosen = { ...get(chosenAtom) };
-  for (const name of names) if (chosen[name] === changes[name]) delete chosen[name];
-  set(chosenAtom, chosen);
+  forget(names);
   return true;
 });
 

@@ -1,6 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
-import { chooseReadingThemeAtom, readingThemeAtom } from "../../state/theme/theme.ts";
+import { chooseReadingThemeAtom } from "../../state/theme/choose-theme.ts";
+import { readingThemeAtom } from "../../state/theme/theme.ts";
 import { READING_THEMES } from "../../state/theme/theme-rules.ts";
 import { PreferenceChoice } from "./preference-fields.tsx";
 

@@ -1,4 +1,4 @@
-// The theme of this window, and the functions that change it.
+// The theme of this window.
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { atom } from "jotai";
 import { lazyAtom } from "../cells.ts";
@@ -11,12 +11,9 @@ import {
   readCachedThemeStyle,
 } from "./theme-cache.ts";
 import {
-  applyThemeClasses,
   DEFAULT_PAGE_VARIANT,
   DEFAULT_THEME_STYLE,
   normalizeStoredThemeMode,
-  READING_THEMES,
-  type ReadingTheme,
   readingThemeOf,
   resolveThemeTone,
 } from "./theme-rules.ts";
@@ -46,14 +43,3 @@ export const takeThemeSettingsAtom = atom(
     set(interfaceVariantAtom, settings.interfaceVariant || DEFAULT_PAGE_VARIANT);
   },
 );
-
-/** Applies the selected theme immediately, and saves it. The core informs the other windows. */
-export const chooseReadingThemeAtom = atom(null, (get, set, choice: ReadingTheme) => {
-  const { mode } = READING_THEMES.find((theme) => theme.value === choice)!;
-  set(themeModeAtom, mode);
-  set(themeStyleAtom, DEFAULT_THEME_STYLE);
-  applyThemeClasses(mode, DEFAULT_THEME_STYLE, get(systemPrefersDarkAtom));
-  pageBridge
-    .updateSettings({ themeMode: mode, themeStyle: DEFAULT_THEME_STYLE })
-    .catch((error) => console.error("[主题] 保存失败:", error));
-});

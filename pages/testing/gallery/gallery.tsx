@@ -12,7 +12,7 @@ import { htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { previewTargetAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../state/sessions.ts";
-import { chooseReadingThemeAtom } from "../../state/theme/theme.ts";
+import { chooseReadingThemeAtom } from "../../state/theme/choose-theme.ts";
 import { READING_THEMES, type ReadingTheme } from "../../state/theme/theme-rules.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
