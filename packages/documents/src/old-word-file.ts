@@ -2,12 +2,22 @@
 // beside it. Numbers are those of the format.
 import { find, read } from "cfb";
 import type { CellEdge } from "./edged-rows.ts";
+import { type ListedParagraph, numberParagraphs, readOldLists } from "./old-word-lists.ts";
 
 /** Where the header says how long each text is. They follow each other in this order. */
 const LENGTHS = { body: 0x4c, footnotes: 0x50, heads: 0x54, comments: 0x5c, endnotes: 0x60, boxes: 0x64 } as const;
 /** Where it names lists: of pieces, of the looks of characters and paragraphs. */
-const LISTS = { pieces: 0x1a2, characters: 0xfa, paragraphs: 0x102 } as const;
-const LOOK = { deleted: 0x0800, symbol: 0x6a09, data: 0x6a03, inTable: 0x2416, rowEnd: 0x2417, row: 0xd608 } as const;
+const LISTS = { pieces: 0x1a2, characters: 0xfa, paragraphs: 0x102, styles: 0xa2 } as const;
+const LOOK = {
+  deleted: 0x0800,
+  symbol: 0x6a09,
+  data: 0x6a03,
+  inTable: 0x2416,
+  rowEnd: 0x2417,
+  row: 0xd608,
+  list: 0x460b,
+  level: 0x260a,
+} as const;
 /** Long looks of a paragraph lie elsewhere. */
 const ELSEWHERE = [0x6645, 0x6646];
 const PAGE = 512;
@@ -28,6 +38,8 @@ export interface OldWordFile {
   /** Where the state of a form's field lies in `data`. */
   fields: Map<number, number>;
   data: Buffer;
+  /** What Word writes before the paragraphs that begin there. */
+  numbers: Map<number, string>;
   /** The places that a list of the header names, such as those of notes. `size` is what else it has about each. */
   places(list: number, size: number): number[];
 }
@@ -60,6 +72,7 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
     symbols: new Map(),
     fields: new Map(),
     data,
+    numbers: new Map(),
     places: (at, size) => {
       const places = list(at);
       return Array.from({ length: Math.floor(Math.max(places.length - 4, 0) / (4 + size)) }, (_, index) =>
@@ -90,14 +103,30 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
       }
     }
   }
-  for (const { to, from, looks } of readLooks(list(LISTS.paragraphs), header, true)) {
+  const listed: ListedParagraph[] = [];
+  const styles = ifReadable(() => readStyles(list(LISTS.styles), data));
+  for (const { to, from, looks, style } of readLooks(list(LISTS.paragraphs), header, true)) {
     const place = placesOf(Math.max(from, to - 2), to).at(-1);
     if (place === undefined) continue;
     const known = new Map(eachLook(looks, data));
     if (known.get(LOOK.inTable)?.[0]) file.inTable.add(place);
+    const [use, level] = [LOOK.list, LOOK.level].map((look) => known.get(look) ?? findLook(styles, style, look));
+    const [start] = placesOf(from, Math.min(from + 2, to));
+    if (use && start !== undefined) listed.push({ start, use: use.readInt16LE(0), level: level?.[0] ?? 0 });
     if (known.get(LOOK.rowEnd)?.[0]) file.rowEnds.set(place, readRow(known.get(LOOK.row)));
   }
+  const lists = ifReadable(() => readOldLists(table, header));
+  file.numbers = numberParagraphs(listed, lists);
   return file;
+}
+
+/** The text is worth more than its numbers, which some programs write wrongly. */
+function ifReadable<Entry>(read: () => Entry[]): Entry[] {
+  try {
+    return read();
+  } catch {
+    return [];
+  }
 }
 
 function readPieces(list: Buffer, header: Buffer) {
@@ -130,15 +159,51 @@ function* readLooks(list: Buffer, header: Buffer, isParagraph: boolean) {
       const at = page[(runs + 1) * 4 + run * (isParagraph ? 13 : 1)]! * 2;
       if (at === 0) continue;
       const length = page[at]!;
-      const looks = !isParagraph
+      const stored = !isParagraph
         ? page.subarray(at + 1, at + 1 + length)
-        : // The first two bytes name the style.
-          length > 0
-          ? page.subarray(at + 3, at + 2 * length)
-          : page.subarray(at + 4, at + 2 + 2 * page[at + 1]!);
-      yield { from: page.readUInt32LE(run * 4), to: page.readUInt32LE(run * 4 + 4), looks };
+        : length > 0
+          ? page.subarray(at + 1, at + 2 * length)
+          : page.subarray(at + 2, at + 2 + 2 * page[at + 1]!);
+      const style = isParagraph && stored.length > 1 ? stored.readUInt16LE(0) : 0;
+      const looks = isParagraph ? stored.subarray(2) : stored;
+      yield { from: page.readUInt32LE(run * 4), to: page.readUInt32LE(run * 4 + 4), looks, style };
     }
   }
+}
+
+interface Style {
+  base: number;
+  looks: Map<number, Buffer>;
+}
+
+/** Only the looks of paragraphs. */
+function readStyles(list: Buffer, data: Buffer): Style[] {
+  if (list.length === 0) return [];
+  const styles: Style[] = [];
+  const fixed = list.readUInt16LE(4);
+  for (let at = 2 + list.readUInt16LE(0); at + 2 <= list.length; ) {
+    const length = list.readUInt16LE(at);
+    const style = list.subarray(at + 2, at + 2 + length);
+    at += 2 + length + (length % 2);
+    const isOfParagraphs = length > fixed && (style.readUInt16LE(2) & 0xf) === 1;
+    // Behind the style's name.
+    const own = isOfParagraphs ? fixed + 4 + style.readUInt16LE(fixed) * 2 : length;
+    const looks = isOfParagraphs ? style.subarray(own + 4, own + 2 + style.readUInt16LE(own)) : Buffer.alloc(0);
+    styles.push({ base: length > 4 ? style.readUInt16LE(2) >> 4 : NO_STYLE, looks: new Map(eachLook(looks, data)) });
+  }
+  return styles;
+}
+
+const NO_STYLE = 0xfff;
+
+function findLook(styles: readonly Style[], start: number, look: number): Buffer | undefined {
+  const seen = new Set<number>();
+  for (let number = start; !seen.has(number); number = styles[number]?.base ?? NO_STYLE) {
+    seen.add(number);
+    const found = styles[number]?.looks.get(look);
+    if (found) return found;
+  }
+  return undefined;
 }
 
 /** How many bytes a look's value has, by the highest bits of its number. */

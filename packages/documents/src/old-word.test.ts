@@ -32,3 +32,15 @@ test("each row of a table becomes a line, with the cells in their columns", () =
   ];
   expect(oldWordText(oldWordOf(text, { paragraphs }))).toBe("甲 / 乙\t丙\t丁\n合计\t\t3\n\n完");
 });
+
+test("clauses have the numbers that Word writes before them", () => {
+  const clause = (level: number) => Buffer.concat([words(0x460b, 1), Buffer.of(0x0a, 0x26, level)]);
+  const file = oldWordOf("付款\r首付\r尾款\r验收\r完\r", {
+    paragraphs: [[3, clause(0)], [3, clause(1)], [3, clause(1)], [3, clause(0)], [2]],
+    levels: [
+      [37, "第\0条"],
+      [0, "\0.\u0001", true],
+    ],
+  });
+  expect(oldWordText(file)).toBe("第一条 付款\n\n1.1 首付\n\n1.2 尾款\n\n第二条 验收\n\n完");
+});

@@ -64,6 +64,7 @@ function readStory(file: OldWordFile, [start, end]: [number, number], marks: Rea
   };
   for (let place = start; place < end; place++) {
     const sign = file.text[place]!;
+    text += file.numbers.get(place) ?? "";
     if (file.deleted.has(place)) continue;
     const field = fields.at(-1);
     if (sign === "\x13") fields.push({ order: "", isShown: false });

@@ -116,8 +116,14 @@ export function oldFileOf(stream: string): Buffer {
 /** What holds for so many characters, in the numbers of the format. */
 export type OldLook = [length: number, look?: Uint8Array];
 
+/** How a level of a list is numbered: small characters of the text stand for the numbers of levels. */
+export type OldLevel = [format: number, text: string, inDigits?: boolean];
+
 /** Word 97, which old WPS texts are, too: the text, a table with its only piece, and pages with the looks of its parts. */
-export function oldWordOf(text: string, looks: { characters?: OldLook[]; paragraphs?: OldLook[] } = {}): Buffer {
+export function oldWordOf(
+  text: string,
+  looks: { characters?: OldLook[]; paragraphs?: OldLook[]; levels?: OldLevel[] } = {},
+): Buffer {
   const START = 0x400;
   const content = Buffer.concat([Buffer.alloc(START), Buffer.from(text, "utf16le")]);
   const main = Buffer.concat([content, Buffer.alloc(-content.length & 511)]);
@@ -133,10 +139,13 @@ export function oldWordOf(text: string, looks: { characters?: OldLook[]; paragra
   main.writeUInt16LE(0x1200, 0x0a);
   main.writeUInt32LE(text.length, 0x4c);
   let end = 0;
+  const numbering = looks.levels ? oldListOf(looks.levels) : [Buffer.alloc(0), Buffer.alloc(0)];
   for (const [at, { length }] of [
     [0x1a2, pieces],
     [0xfa, lists[0]!],
     [0x102, lists[1]!],
+    [0x2e2, numbering[0]!],
+    [0x2ea, numbering[1]!],
   ] as const) {
     main.writeUInt32LE(end, at);
     main.writeUInt32LE(length, at + 4);
@@ -145,8 +154,24 @@ export function oldWordOf(text: string, looks: { characters?: OldLook[]; paragra
   const pages = [lookPage(START, looks.characters ?? [], 1), lookPage(START, looks.paragraphs ?? [], 13)];
   const file = utils.cfb_new();
   utils.cfb_add(file, "WordDocument", Buffer.concat([main, ...pages]));
-  utils.cfb_add(file, "1Table", Buffer.concat([pieces, ...lists]));
+  utils.cfb_add(file, "1Table", Buffer.concat([pieces, ...lists, ...numbering]));
   return write(file, { type: "buffer" }) as Buffer;
+}
+
+/** A list of nine levels, and who uses it. */
+function oldListOf(levels: readonly OldLevel[]): Buffer[] {
+  const list = Buffer.alloc(30);
+  list.writeUInt16LE(1, 0);
+  const stored = Array.from({ length: 9 }, (_, index) => {
+    const [format, text, inDigits] = levels[index] ?? [0, ""];
+    const level = Buffer.alloc(30);
+    level.set([1, 0, 0, 0, format, inDigits ? 4 : 0]);
+    level.writeUInt16LE(text.length, 28);
+    return Buffer.concat([level, Buffer.from(text, "utf16le")]);
+  });
+  const uses = Buffer.alloc(24);
+  uses.writeUInt32LE(1, 0);
+  return [Buffer.concat([list, ...stored]), uses];
 }
 
 /** First the places where the looks begin, then where they are stored, which is at the page's end. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatNumber } from "./numbering.ts";
+import { formatNumber } from "./list-numbers.ts";
 
 test.each([
   [3, "chineseCounting", "三"],

@@ -1,0 +1,101 @@
+// How Word counts the paragraphs of its lists, and writes their numbers.
+
+export interface ListLevel {
+  start: number;
+  format: string;
+  /** "%1.%2" stands for the numbers of the first two levels. */
+  text: string;
+  /** Contracts number "第三条" and below it "3.1": such a level writes the numbers above it in digits too. */
+  isInDigits: boolean;
+}
+
+const DIGITS = "零一二三四五六七八九";
+const STEMS = "甲乙丙丁戊己庚辛壬癸";
+
+/**
+ * Wants every paragraph of a list once, in order, with the level that it has and those above. `restart` is where the list begins
+ * for those who use it in the same way. Returns "-" for a bullet.
+ */
+export function countLists() {
+  const counters = new Map<string, number[]>();
+  const begun = new Set<string>();
+  return (list: string, use: string, levels: readonly ListLevel[], restart?: number): string => {
+    const level = levels.length - 1;
+    const counts = counters.get(list) ?? [];
+    counters.set(list, counts);
+    // Lists of one definition count on together, until one of them says that it begins anew.
+    const begins = restart !== undefined && !begun.has(`${use} ${level}`);
+    begun.add(`${use} ${level}`);
+    const before = begins ? restart - 1 : (counts[level] ?? levels[level]!.start - 1);
+    counts[level] = before + 1;
+    counts.length = level + 1;
+
+    const { format, text, isInDigits } = levels[level]!;
+    if (format === "bullet") return "-";
+    return text.replace(/%(\d)/g, (_, digit: string) => {
+      const index = Number(digit) - 1;
+      const entry = levels[index];
+      return entry ? formatNumber(counts[index] ?? entry.start, isInDigits ? "decimal" : entry.format) : "";
+    });
+  };
+}
+
+export function formatNumber(number: number, format: string): string {
+  switch (format) {
+    case "chineseCounting":
+    case "chineseCountingThousand":
+    case "ideographDigital":
+    case "japaneseCounting":
+    case "taiwaneseCountingThousand":
+      return chineseNumber(number);
+    case "ideographTraditional":
+      return STEMS[number - 1] ?? String(number);
+    case "decimalEnclosedCircle":
+    case "decimalEnclosedCircleChinese":
+      return number <= 20 ? String.fromCodePoint(0x245f + number) : String(number);
+    case "lowerLetter":
+    case "upperLetter": {
+      const letter = String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+      return format === "upperLetter" ? letter.toUpperCase() : letter;
+    }
+    case "lowerRoman":
+      return romanNumber(number).toLowerCase();
+    case "upperRoman":
+      return romanNumber(number);
+    case "decimalZero":
+      return String(number).padStart(2, "0");
+    case "none":
+      return "";
+    default:
+      return String(number);
+  }
+}
+
+function chineseNumber(number: number): string {
+  if (number > 999) return String(number);
+  const [hundreds, tens, ones] = [Math.floor(number / 100), Math.floor(number / 10) % 10, number % 10];
+  const head = hundreds ? `${DIGITS[hundreds]}百` : "";
+  const middle = tens ? `${tens === 1 && !hundreds ? "" : DIGITS[tens]}十` : hundreds && ones ? "零" : "";
+  return head + middle + (ones || number === 0 ? DIGITS[ones] : "");
+}
+
+function romanNumber(number: number): string {
+  const steps: [number, string][] = [
+    [100, "C"],
+    [90, "XC"],
+    [50, "L"],
+    [40, "XL"],
+    [10, "X"],
+    [9, "IX"],
+    [5, "V"],
+    [4, "IV"],
+    [1, "I"],
+  ];
+  let text = "";
+  let rest = number;
+  for (const [worth, letters] of steps) {
+    text += letters.repeat(Math.floor(rest / worth));
+    rest %= worth;
+  }
+  return text;
+}
