@@ -1,5 +1,6 @@
 // The tools and mentions on the real agent services, with a scripted adapter.
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -221,6 +222,20 @@ describe("waiting and steering", () => {
     await call("continue_delegation", { delegationId, message: "继续" });
     expect(await waitFor(delegationId)).toMatchObject([{ status: "completed" }]);
     expect(world.adapter.queries.map(({ prompt }) => /## 子任务\n\n(.*)/.exec(prompt!)?.[1])).toEqual(["乙", "甲"]);
+  });
+
+  test("a child that was stopped when it had just answered has completed its task, also after a restart", async () => {
+    play(async (run) => {
+      run.push(answer("答案"));
+      run.push(result());
+      await once(run.signal, "abort");
+    });
+    const delegationId = await delegate();
+    await until(() => world.transcript(children()[0]!.id).includes("assistant: 答案"));
+    await world.agent.stopAgent(parent);
+    expect(await waitFor(delegationId)).toMatchObject([{ status: "completed", resultSummary: "答案" }]);
+    open(world.root);
+    expect(await waitFor(delegationId)).toMatchObject([{ status: "completed", resultSummary: "答案" }]);
   });
 
   test("the record of a child says that its run is over only together with how, and after its answer was saved", async () => {

@@ -48,15 +48,26 @@ const STOPPED_STEP = "这是工作流的一个步骤，在完成之前停下了�
 export const isWorkflowStep = (child: AgentSessionMeta | undefined) =>
   child?.sourceDelegationId?.includes("/") === true;
 
+/** A child that had just given its whole answer when a stop or a crash came has completed its task. */
+function endOf({ delegations }: Parent, child: AgentSessionMeta): DelegationStatus | undefined {
+  const { id, delegationStatus: status, durablePending } = child;
+  if (durablePending || (status !== "cancelled" && status !== "interrupted")) return status;
+  for (const message of delegations.agents.sessions.latestMessages(id)) {
+    if (message.type === "system") continue;
+    return message.type === "result" && message.subtype === "success" ? "completed" : status;
+  }
+  return status;
+}
+
 function explainStop(status: DelegationStatus | undefined, child: AgentSessionMeta | undefined) {
   const note = status && NOTES[status];
   return note ? { note: isWorkflowStep(child) ? STOPPED_STEP : note } : {};
 }
 
-export function getDelegationSummary({ delegations }: Parent, record: DelegationRecord) {
+export function getDelegationSummary(parent: Parent, record: DelegationRecord) {
   const { delegationId, parentSessionId, childSessionId, channelId, modelId, title, role, goal } = record;
-  const child = delegations.agents.sessions.getAgentSessionMeta(childSessionId);
-  const status = child?.delegationStatus ?? record.status;
+  const child = parent.delegations.agents.sessions.getAgentSessionMeta(childSessionId);
+  const status = (child && endOf(parent, child)) ?? record.status;
   return {
     delegationId,
     parentSessionId,
@@ -79,10 +90,11 @@ export function getDelegationSummary({ delegations }: Parent, record: Delegation
   };
 }
 
-function getPersistedSummary(child: AgentSessionMeta, askingSessionId: string) {
+function getPersistedSummary(parent: Parent, child: AgentSessionMeta) {
+  const status = endOf(parent, child);
   return {
     delegationId: child.sourceDelegationId!,
-    parentSessionId: child.parentSessionId ?? askingSessionId,
+    parentSessionId: child.parentSessionId ?? parent.sessionId,
     childSessionId: child.id,
     channelId: child.channelId,
     modelId: child.modelId,
@@ -92,8 +104,8 @@ function getPersistedSummary(child: AgentSessionMeta, askingSessionId: string) {
     role: child.delegationRole,
     goal: child.delegationGoal,
     permissionMode: child.permissionMode,
-    status: child.delegationStatus,
-    ...explainStop(child.delegationStatus, child),
+    status,
+    ...explainStop(status, child),
     startedAt: child.createdAt,
     completedAt: hasEnded(child) ? child.updatedAt : undefined,
   };
@@ -114,7 +126,7 @@ export function listKnownDelegations(parent: Parent) {
     .filter((child) => !known.has(child.sourceDelegationId!));
   return [
     ...live.map((record) => getDelegationSummary(parent, record)),
-    ...stored.map((child) => getPersistedSummary(child, parent.sessionId)),
+    ...stored.map((child) => getPersistedSummary(parent, child)),
   ];
 }
 
@@ -125,7 +137,7 @@ export function getDelegationResult(parent: Parent, delegationId: string) {
   if (!child) throw notFound(delegationId);
   const { sessions } = parent.delegations.agents;
   const resultSummary = hasEnded(child) ? summarizeChildResult(sessions.latestMessages(child.id)) : undefined;
-  return { ...getPersistedSummary(child, parent.sessionId), resultSummary };
+  return { ...getPersistedSummary(parent, child), resultSummary };
 }
 
 /**
