@@ -140,7 +140,7 @@ test("what a weak model has meant is done, and what it hasn't done isn't told as
     ["a call as a text", [{ text: ["好的。\n", search] }, { text: "Found." }], "好的。\n\nFound."],
     ["a call that never fits", times(2, { text: written("fly", {}) }), /模型把工具调用写成了文字/],
     ["thoughts alone", [{ text: "<think>Hm." }], /没有收到模型回复/],
-    ["thoughts alone after a search", [{ text: search }, { thinking: "Hm." }], /没有收到模型回复/],
+    ["thoughts alone after a search", [{ text: search }, ...times(2, { thinking: "Hm." })], /没有收到模型回复/],
     ["thoughts without a beginning", [{ text: ["Hm.\n", "</think>\n\n", "Hello."] }], "Hello."],
     ["a circle", times(7, call("web_search", { query: "news" })), /连续 6 次用同样的参数调用 web_search/],
   ];
