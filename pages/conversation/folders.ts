@@ -6,12 +6,7 @@ import { useEffect } from "react";
 import { parentDirectory, uniqueNonEmptyStrings } from "../rules/paths.ts";
 import { steadyAtom } from "../state/cells.ts";
 import { removeMapKey, sameList, setMapKey } from "../state/collections.ts";
-import {
-  sessionAttachedDirsAtom,
-  sessionAttachedFilesAtom,
-  workspaceAttachedDirsAtom,
-  workspaceAttachedFilesAtom,
-} from "../state/composer.ts";
+import { workspaceAttachedDirsAtom, workspaceAttachedFilesAtom } from "../state/composer.ts";
 import { sessionFamily } from "../state/session-cells.ts";
 import { sessionPathAtom } from "../state/sessions.ts";
 import { sessionAtomFamily } from "./session.ts";
@@ -42,8 +37,8 @@ export const sessionFoldersAtomFamily = sessionFamily((sessionId) =>
           ...(get(workspaceAttachedDirsAtom).get(workspaceId) ?? []),
         ]),
         workspaceFiles: get(workspaceAttachedFilesAtom).get(workspaceId) ?? [],
-        sessionFolders: get(sessionAttachedDirsAtom).get(sessionId) ?? [],
-        sessionFiles: get(sessionAttachedFilesAtom).get(sessionId) ?? [],
+        sessionFolders: record?.attachedDirectories ?? [],
+        sessionFiles: record?.attachedFiles ?? [],
       };
     },
     (a, b) =>
@@ -76,18 +71,9 @@ export function listBasePaths(folders: SessionFolders): string[] {
  */
 export function useSessionFolders(sessionId: string): void {
   const store = useStore();
-  const { record, workspaceId, workspace } = useAtomValue(sessionAtomFamily(sessionId));
+  const { workspaceId, workspace } = useAtomValue(sessionAtomFamily(sessionId));
   const slug = workspace?.slug;
   const projectRoot = workspace?.projectRootPath;
-
-  useEffect(() => {
-    if (!record) return;
-    const adopt = (cell: typeof sessionAttachedDirsAtom, paths: string[] | undefined) => {
-      if (paths) store.set(cell, (all) => (all.has(sessionId) ? all : setMapKey(all, sessionId, paths)));
-    };
-    adopt(sessionAttachedDirsAtom, record.attachedDirectories);
-    adopt(sessionAttachedFilesAtom, record.attachedFiles);
-  }, [store, sessionId, record]);
 
   useEffect(() => {
     let isWanted = true;

@@ -5,7 +5,6 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { setMember } from "../state/collections.ts";
-import { takeAttachedPathsAtom } from "../state/composer.ts";
 import { sessionPathAtom } from "../state/sessions.ts";
 import { selectWorkspaceAtom } from "../state/tab-navigation.ts";
 import { moveContent } from "./sending/composer-content.ts";
@@ -14,12 +13,11 @@ import { movingSessionIdsAtom } from "./session.ts";
 /** Rejects with the core's error. */
 export const moveToWorkspaceAtom = atom(null, async (get, set, sessionId: string, targetWorkspaceId: string) => {
   const source = get(sessionPathAtom).get(sessionId);
-  const moved = await pageBridge.moveAgentSessionToWorkspace({ sessionId, targetWorkspaceId });
+  await pageBridge.moveAgentSessionToWorkspace({ sessionId, targetWorkspaceId });
   const target = await pageBridge.getAgentSessionPath(targetWorkspaceId, sessionId).catch((error) => {
     console.warn("[迁移会话] 读取工作文件夹失败:", error);
     return null;
   });
-  set(takeAttachedPathsAtom, moved);
   if (source && target) moveContent({ get, set }, sessionId, source, target);
 });
 

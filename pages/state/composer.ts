@@ -1,7 +1,6 @@
 // The content of each session's composer, and the queued messages.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
-import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { QueuedMessage } from "../rules/queued-message.ts";
@@ -86,16 +85,7 @@ onSessionForgotten((set, id) => {
   }
 }, "session");
 
-export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("session");
-export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("session");
-
-/** Updates the attached paths from the core's record, for example after the session was moved to another workspace. */
-export const takeAttachedPathsAtom = atom(null, (_get, set, record: AgentSessionMeta) => {
-  set(sessionAttachedFilesAtom, (all) => setMapKey(all, record.id, record.attachedFiles ?? []));
-  set(sessionAttachedDirsAtom, (all) => setMapKey(all, record.id, record.attachedDirectories ?? []));
-});
-
-/** By workspace id. */
+/** By workspace id. The attached paths of a session are in its record. */
 export const workspaceAttachedFilesAtom = atom(new Map<string, string[]>());
 export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());
 

@@ -11,7 +11,6 @@ import {
   agentDraftsAtom,
   queuedMessagesAtomFamily,
   quotedSelectionAtom,
-  sessionAttachedFilesAtom,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
   sessionPermissionModeAtom,
@@ -220,10 +219,13 @@ it("moves the composer's content to another workspace", async () => {
   const other: AgentWorkspace = { id: "other", name: "别的", slug: "other", createdAt: 0, updatedAt: 0 };
   core.answer({
     getAgentSessionPath: async () => target,
-    moveAgentSessionToWorkspace: async () => ({ ...core.data.sessions[0]!, attachedFiles: [`${target}/a.txt`] }),
+    async moveAgentSessionToWorkspace() {
+      const moved = { ...core.data.sessions[0]!, attachedFiles: [`${target}/a.txt`] };
+      store.set(agentSessionsAtom, [moved]);
+      return moved;
+    },
   });
   store.set(sessionPathAtom, new Map([[ID, source]]));
-  store.set(sessionAttachedFilesAtom, new Map([[ID, [`${source}/a.txt`]]]));
   write(`看 @file:${encodeURIComponent(`${source}/表.csv`)}`);
   store.set(agentDraftHtmlAtom, new Map([[ID, `<p>看 <span data-id="${source}/表.csv"></span></p>`]]));
   store.set(quotedSelectionAtom, new Map([[ID, { ...quote, filePath: `${source}/a.md` }]]));

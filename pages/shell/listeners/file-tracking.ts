@@ -11,12 +11,7 @@ import {
 import { isRootedPath, isSameOrInside, parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import type { SessionStreamEvent } from "../../rules/stream-events.ts";
 import { bumpMapKey, setMapKey } from "../../state/collections.ts";
-import {
-  sessionAttachedDirsAtom,
-  sessionAttachedFilesAtom,
-  workspaceAttachedDirsAtom,
-  workspaceAttachedFilesAtom,
-} from "../../state/composer.ts";
+import { workspaceAttachedDirsAtom, workspaceAttachedFilesAtom } from "../../state/composer.ts";
 import {
   recentlyChangedFilesAtom,
   sessionCurrentRunIdAtom,
@@ -135,14 +130,15 @@ export async function resolvePreviewContext(
   const isRooted = isRootedPath(filePath);
   const dirPath = isRooted ? parentDirectory(filePath) : sessionPath || parentDirectory(filePath);
   const filesPath = await workspaceFilesPath(context, workspace?.slug);
-  const sessionDirs = store.get(sessionAttachedDirsAtom).get(sessionId) ?? [];
+  const { attachedDirectories: sessionDirs = [], attachedFiles: sessionFiles = [] } =
+    store.get(sessionsByIdAtom).get(sessionId) ?? {};
   const workspaceDirs = store.get(workspaceAttachedDirsAtom).get(workspace?.id ?? "") ?? [];
   const basePaths = uniqueNonEmptyStrings([
     sessionPath,
     filesPath,
     dirPath,
     ...sessionDirs,
-    ...(store.get(sessionAttachedFilesAtom).get(sessionId) ?? []),
+    ...sessionFiles,
     ...workspaceDirs,
     ...(store.get(workspaceAttachedFilesAtom).get(workspace?.id ?? "") ?? []),
   ]);

@@ -4,9 +4,7 @@ import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { MAX_ATTACHMENT_BYTES } from "../../../rendering/parts/attachment-files.ts";
 import { baseName } from "../../../rules/paths.ts";
-import { batch } from "../../../state/batch.ts";
-import { setMapKey, setMember } from "../../../state/collections.ts";
-import { sessionAttachedDirsAtom, sessionAttachedFilesAtom } from "../../../state/composer.ts";
+import { setMember } from "../../../state/collections.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import { placeInSession, placeInWorkspace } from "../../../state/placed-files.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
@@ -33,30 +31,18 @@ export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
 
 /** Rejects with the core's error. */
 export async function attachPath(store: Store, sessionId: string, path: string, kind: PathKind): Promise<void> {
-  const paths =
-    kind === "folder"
-      ? await pageBridge.attachDirectory({ sessionId, directoryPath: path })
-      : await pageBridge.attachFile({ sessionId, filePath: path });
-  showPaths(store, sessionId, kind, paths);
+  if (kind === "folder") await pageBridge.attachDirectory({ sessionId, directoryPath: path });
+  else await pageBridge.attachFile({ sessionId, filePath: path });
+  store.set(workspaceFilesVersionAtom, (version) => version + 1);
   // A session with attachments counts as used.
-  if (paths.length > 0) store.set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
+  store.set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
 }
 
 /** Removes the attachment. The file or folder itself isn't changed. */
 export async function detachPath(store: Store, sessionId: string, path: string, kind: PathKind): Promise<void> {
-  const paths =
-    kind === "folder"
-      ? await pageBridge.detachDirectory({ sessionId, directoryPath: path })
-      : await pageBridge.detachFile({ sessionId, filePath: path });
-  showPaths(store, sessionId, kind, paths);
-}
-
-function showPaths(store: Store, sessionId: string, kind: PathKind, paths: string[]): void {
-  const cell = kind === "folder" ? sessionAttachedDirsAtom : sessionAttachedFilesAtom;
-  batch(store, (_get, set) => {
-    set(cell, (all) => setMapKey(all, sessionId, paths));
-    set(workspaceFilesVersionAtom, (version) => version + 1);
-  });
+  if (kind === "folder") await pageBridge.detachDirectory({ sessionId, directoryPath: path });
+  else await pageBridge.detachFile({ sessionId, filePath: path });
+  store.set(workspaceFilesVersionAtom, (version) => version + 1);
 }
 
 /** Copies the chosen files into the session's folder. Files that are too large are attached instead. */
