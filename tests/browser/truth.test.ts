@@ -14,7 +14,7 @@ afterAll(() => core[Symbol.asyncDispose]());
 
 const observe = async (id: string) => (await core.browser.observe(id)).elements;
 const refOf = async (id: string, name: string) => (await core.browser.find(id, { name })).elements[0]!.ref!;
-const rowsOf = async (id: string, name: string) =>
+const rowsOf = async (id: string, name: string | undefined) =>
   (await observe(id)).flatMap((element) => (element.name === name ? (element.in ?? "") : []));
 const extract = async (id: string) => {
   const { result } = await core.browser.extract(id, { format: "markdown" });
@@ -41,7 +41,12 @@ const FORM = `<style>.menu { display: none }</style><table><tr><th>品名<th>数
     <tr style="display: none"><td>旧行<td>9</table><div style="display: contents"><p>小计 ¥20</p></div>
   <ul class=menu><li>删除全部</ul><div style="visibility: hidden">看不见<b style="visibility: visible">看得见</b></div>
   <label><input type=checkbox checked>要发票</label> <label><input type=checkbox>加急</label>
-  <div role=switch aria-checked=true>提醒</div><input type=password value=secret><textarea onfocus="this.value = '请放门口'" autofocus>旧</textarea>`;
+  <div role=switch aria-checked=true>提醒</div><input type=password value=secret><textarea onfocus="this.value = '请放门口'" autofocus>旧</textarea>
+  <select multiple><option>贺卡<option selected>丝带</select>`;
+/** With an open dialog, the rest of the page is hidden from screen readers, but not from a person. */
+const DIALOG = `<main aria-hidden=true>订单 A103 <i aria-hidden=true>★</i></main><div><div role=dialog>确定取消吗？</div></div>`;
+/** Two equal boxes in each row, and no names. */
+const BOXES = `<table>${["张三", "李四"].map((name) => `<tr><td><input type=checkbox><td><a href=#>${name}</a><td><input type=checkbox>`).join("")}</table>`;
 const CITIES = `<select multiple aria-label=城市><option selected>北京<option>上海<option selected>杭州</select>`;
 
 test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expected: unknown }>([
@@ -62,6 +67,12 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     page: FIXED,
     see: (id) => rowsOf(id, "移除"),
     expected: ["张三", "李四"],
+  },
+  {
+    title: "each of several equal controls in a row is told by the row",
+    page: BOXES,
+    see: (id) => rowsOf(id, undefined),
+    expected: ["张三", "张三", "李四", "李四"],
   },
   {
     title: "a page without a height of its own is seen, and what is cut off isn't",
@@ -103,7 +114,13 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     title: "an extraction holds what can be seen, and all of it",
     page: FORM,
     see: extract,
-    expected: `| 品名 | 数量 |\n| 绣球 | 2 |\n\n小计 ¥20\n\n 看得见 ☑ 要发票 ☐ 加急 ☑ 提醒 •••• 请放门口`,
+    expected: `| 品名 | 数量 |\n| 绣球 | 2 |\n\n小计 ¥20\n\n 看得见 ☑ 要发票 ☐ 加急 ☑ 提醒 •••• 请放门口 ☐ 贺卡 ☑ 丝带`,
+  },
+  {
+    title: "an extraction holds the page behind a dialog",
+    page: DIALOG,
+    see: extract,
+    expected: "订单 A103 确定取消吗？",
   },
   {
     title: "in a list with several choices, one is added or taken back",
@@ -177,6 +194,30 @@ test("a row whose clock goes on is still the same", async () => {
   await tick(290);
   await core.browser.click(id, button!.ref!);
   await expect.poll(() => core.site.told).toContain("taken");
+});
+
+test("an entry whose name has changed isn't clicked, but a button that counts or shows the news is", async () => {
+  const button = (name: string, kind: string) =>
+    `<button class=${kind} onclick="tell('opened ' + this.textContent)">${name}</button>`;
+  const id = await core.visit(
+    `<p>${button("订单 A103", "entry")}${button("订单 A104", "entry")}</p>${button("今日：晴", "news")}${["0:59", "0:30"].map((time) => button(`抢购 ${time}`, "offer")).join("")}`,
+  );
+  const [order, , news, offer] = (await observe(id)).map(({ ref }) => ref!);
+  await core.run(
+    id,
+    `for (const [at, text] of ["订单 A104", "订单 A105", "明日：雨", "抢购 0:57"].entries()) document.querySelectorAll("button")[at].textContent = text`,
+  );
+  await expect(core.browser.click(id, order!)).rejects.toThrow("现在是「订单 A104」");
+  await core.browser.click(id, news!);
+  await core.browser.click(id, offer!);
+  await expect.poll(() => core.site.told.slice(-2)).toEqual(["opened 明日：雨", "opened 抢购 0:57"]);
+  expect(core.site.told).not.toContain("opened 订单 A104");
+});
+
+test("a choice that rows have in common is told once", async () => {
+  const list = "<select><option>待付款的订单<option>已经付款的订单<option>已经取消的订单</select>";
+  const [first, second] = await observe(await core.visit(list + list));
+  expect([first!.options?.length, second!.sameOptionsAs]).toEqual([3, first!.ref]);
 });
 
 test("references outlive a search, and the next answer doesn't repeat the page", async () => {

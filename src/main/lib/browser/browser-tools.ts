@@ -442,7 +442,7 @@ const TOOLS: readonly BrowserTool[] = [
     name: "BrowserSelectOption",
     label: "选择原生下拉选项",
     description:
-      "Select an option of a native HTML <select> by value, visible label, or zero-based index. Observations list the options of such a combobox. In a list with several choices, each call adds or takes back one, and allChosen names what is chosen now. For custom comboboxes, use BrowserClick to open them and again on the option.",
+      "Select an option of a native HTML <select> by value, visible label, or zero-based index. Observations list the options of such a combobox (sameOptionsAs: see that ref). In a list with several choices, each call adds or takes back one, and allChosen names what is chosen now. For custom comboboxes, use BrowserClick to open them and again on the option.",
     parameters: {
       ref: Optional(text(`Combobox ${FRESH}`)),
       selector: Optional(textUpTo(1000, "CSS selector for a native select element, if there is no ref.")),

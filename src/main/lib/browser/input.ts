@@ -1,21 +1,20 @@
 // Lets the agent use a page like a person: with the pointer, the keyboard and by choosing files.
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
-import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { type Action, beginAction, orGone } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
-import { assertSameRow } from "./observation.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
 import { quotable } from "./rules/page-elements.ts";
-import { type AxNode, hasState, isDateAxNode, isEditableAxNode, textValue } from "./rules/page-tree.ts";
+import { hasState, isDateAxNode, isEditableAxNode, textValue } from "./rules/page-tree.ts";
 import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
 import {
   buildBrowserFillFunction,
   buildBrowserTypingObstacleExpression,
   type EvaluationReply,
 } from "./rules/scripts.ts";
+import { assertSameTarget, readAxNode } from "./same-target.ts";
 import { buildState, trace } from "./state.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
@@ -66,7 +65,7 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
   return perform(browser, sessionId, call, "drag", async (operation) => {
     const action = beginAction(operation);
     const [source, target] = [action.resolve(from), action.resolve(to)];
-    for (const end of [source, target]) await assertSameRow(operation, end);
+    for (const end of [source, target]) await assertSameTarget(operation, end);
     const start = await pointAt(action, source);
     await action.send(MOUSE, { ...PRESS, ...start });
     try {
@@ -95,9 +94,9 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
     if (!target.editable) {
       throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
     }
-    await assertSameRow(operation, target);
-    await action.highlight(target);
     const node = await readAxNode(action, target);
+    await assertSameTarget(operation, target, node);
+    await action.highlight(target);
     if (node && hasState(node, "readonly")) {
       throw new Error(`${target.label} 是只读的，不能直接输入。它的内容多半要点开来选：请点击它，再选择。`);
     }
@@ -175,7 +174,7 @@ export async function clickRef(operation: Operation, ref: string): Promise<strin
   if (node && hasState(node, "disabled")) {
     throw new Error(`${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容，再重新观察。`);
   }
-  await assertSameRow(operation, target);
+  await assertSameTarget(operation, target, node);
   const isChoice = node && /option$/i.test(textValue(node.role)) && (await isOneOfSeveral(action, target));
   const center = { ...(await pointAt(action, target)), ...(isChoice && { modifiers: controlKey(operation) }) };
   await action.send(MOUSE, { ...PRESS, ...center });
@@ -195,21 +194,6 @@ async function pointAt(action: Action, target: BrowserElementRef) {
   const center = await action.centerOf(target);
   await action.highlight(target);
   return center;
-}
-
-/** Undefined if the element isn't shown. */
-async function readAxNode(
-  action: Action,
-  { backendNodeId, process }: Pick<BrowserElementRef, "backendNodeId" | "process">,
-): Promise<AxNode | undefined> {
-  const query = { backendNodeId, fetchRelatives: false };
-  try {
-    const { nodes } = await action.send<{ nodes?: AxNode[] }>("Accessibility.getPartialAXTree", query, process);
-    return nodes?.find((node) => node.backendDOMNodeId === backendNodeId);
-  } catch (error) {
-    if (BROWSER_WORDS.noBox.test(String(error))) return undefined;
-    throw error;
-  }
 }
 
 async function fillDate(action: Action, target: BrowserElementRef, text: string): Promise<void> {

@@ -112,6 +112,7 @@ export interface BrowserElementRef {
   backendNodeId: number;
   /** Absent for elements of the page's own process. */
   process?: FrameProcess;
+  name: string;
   /** Describes the element in the trace. */
   label: string;
   editable: boolean;

@@ -1,5 +1,4 @@
 // Reads a page for the agent. The agent gets references to elements, of which only the latest are valid.
-import { beginAction } from "./action.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
 import { nameUnreadableDocument, readPage } from "./reading.ts";
@@ -8,11 +7,10 @@ import {
   describeElements,
   type ObservedElement,
   resolveBrowserObserveMaxElements,
+  shareOptions,
 } from "./rules/observation.ts";
 import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
 import type { PageNode } from "./rules/page-tree.ts";
-import { isInRow } from "./rules/same-names.ts";
-import { buildBrowserRowFunction } from "./rules/scripts.ts";
 import { Effects, settle } from "./settling.ts";
 import { getAgentTab, invalidateTabDocument, trace, updateNavigationState } from "./state.ts";
 import { BrowserCdpTimeoutError, BrowserOperationAbortedError } from "./time-limits.ts";
@@ -174,7 +172,7 @@ const keyOf = ({ frame, backendNodeId }: PageNode) => `${frame.process?.id ?? ""
 function describePage(tab: Tab, elements: ObservedElement[], more: number): BrowserObservation {
   updateNavigationState(tab);
   const { url, title } = tab.state;
-  return { url, title, elements, ...(more > 0 && { more }) };
+  return { url, title, elements: shareOptions(elements), ...(more > 0 && { more }) };
 }
 
 function nameGone(names: readonly string[]): string[] {
@@ -187,22 +185,5 @@ function describeReference(
   { in: row }: ObservedElement,
 ): BrowserElementRef {
   const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
-  return { backendNodeId: node.backendNodeId, process: node.frame.process, label, editable, row };
-}
-
-/** Lists use their elements again for other rows, also between a look and the step that follows it. */
-export async function assertSameRow(operation: Operation, target: BrowserElementRef) {
-  const { backendNodeId, process, label, row } = target;
-  if (!row) return;
-  const { result } = await beginAction(operation).callOn(target, buildBrowserRowFunction(row));
-  if (result?.value === true) return;
-  const all = collectElements(await readPage(operation), { isEachTextApart: true });
-  const element = all.find(
-    ({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id,
-  );
-  const same = all.filter(({ role, name }) => role === element?.role && name === element.name);
-  if (!element || isInRow(element, row, same)) return;
-  throw new Error(
-    `没有操作：页面变了，${label} 已经不在「${quotable(row, LABEL_LENGTH)}」这一行。请重新观察，再选要操作的那一项。`,
-  );
+  return { backendNodeId: node.backendNodeId, process: node.frame.process, name: node.name, label, editable, row };
 }

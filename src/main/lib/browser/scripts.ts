@@ -2,7 +2,6 @@
 import { beginAction } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
-import { assertSameRow } from "./observation.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
 import { nameUnreadableDocument } from "./reading.ts";
 import type {
@@ -22,6 +21,7 @@ import {
   type EvaluationReply,
   normalizeBrowserScriptResult,
 } from "./rules/scripts.ts";
+import { assertSameTarget } from "./same-target.ts";
 import { Effects, settle } from "./settling.ts";
 import { trace } from "./state.ts";
 import { BrowserCdpTimeoutError, DEFAULT_TIMEOUT_MS } from "./time-limits.ts";
@@ -57,7 +57,7 @@ export async function selectOption(
     const { tab } = operation;
     const action = beginAction(operation);
     const target = action.resolve(ref);
-    await assertSameRow(operation, target);
+    await assertSameTarget(operation, target);
     const reply = await withEffects(operation, () => action.callOn(target, functionDeclaration));
     trace(tab, "select", `选择下拉选项 ${target.label}`, "dispatched");
     return { tabId: tab.tabId, url: tab.state.url, result: readEvaluation(reply) };

@@ -4,11 +4,15 @@ import { findAbove } from "./page-tree.ts";
 import { findRowTexts } from "./same-names.ts";
 
 const ELEMENTS = { min: 20, standard: 240, max: 400 };
+/** Shorter ones are repeated. */
+const SHORT_OPTIONS = 20;
 const NAME_LENGTH = { control: 160, text: 400 };
 
 /** What only can be read has no reference. */
 export interface ObservedElement extends ElementState {
   ref?: string;
+  /** In place of `options` that an element before it has, too. */
+  sameOptionsAs?: string;
   /** Absent for a text. */
   role?: string;
   name?: string;
@@ -51,6 +55,20 @@ export function describeElements(chosen: readonly PageElement[], all: readonly P
     if (row) described.in = row;
     if (editable && !["textbox", "searchbox"].includes(role)) described.editable = true;
     return Object.assign(described, state);
+  });
+}
+
+/** Lists and forms often have the same choice in each row. */
+export function shareOptions(elements: readonly ObservedElement[]): ObservedElement[] {
+  const owners = new Map<string, string>();
+  return elements.map((element) => {
+    const { ref, options, ...rest } = element;
+    const text = JSON.stringify(options) ?? "";
+    if (!ref || text.length < SHORT_OPTIONS) return element;
+    const owner = owners.get(text);
+    if (owner) return { ref, ...rest, sameOptionsAs: owner };
+    owners.set(text, ref);
+    return element;
   });
 }
 

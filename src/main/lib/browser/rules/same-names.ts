@@ -18,7 +18,7 @@ export function findRowTexts(elements: readonly PageElement[]): Map<PageElement,
   );
   for (const same of kinds.values()) {
     if (same.length < 2) continue;
-    for (const [index, row] of nameRows(findRows(same)).entries()) {
+    for (const [index, row] of nameRows(findRows(same), same).entries()) {
       const element = same[index]!;
       // Such as the whole date of a day in a calendar.
       texts.set(element, shorten(findTitle(element) || (row ?? ""), LENGTH));
@@ -35,6 +35,17 @@ export function isInRow(element: PageElement, row: string, same: readonly PageEl
   const isPresent = (word: string) =>
     word.endsWith("…") ? words.some((each) => each.startsWith(word.slice(0, -1))) : words.includes(word);
   return row.split(" ").every((word) => !word || isPresent(word));
+}
+
+/** Whether two names are the same but for what goes on by itself, such as a clock. */
+export function isSameName(first: string, second: string): boolean {
+  const lasting = (name: string) =>
+    name
+      .replace(/\d+(?::\d\d)+/g, "0:00")
+      .split(" ")
+      .filter((word) => !isPriceOrDate(word))
+      .join(" ");
+  return lasting(first) === lasting(second);
 }
 
 function findTitle({ node, name, role }: PageElement): string {
@@ -74,16 +85,25 @@ function findRows(same: readonly PageElement[]): RowText[][] {
 
 const isTableRow = ({ role }: PageNode) => role === "row";
 
-/** As much of each row as is needed to know it from the others. */
-function nameRows(rows: readonly RowText[][]): (string | undefined)[] {
-  const uses = countEach(rows.flatMap((row) => [...new Set(row.map(({ text }) => text))]));
+/** As much of each row as is needed to know it from the others. `same` are the controls in them. */
+function nameRows(rows: readonly RowText[][], same: readonly PageElement[]): (string | undefined)[] {
+  const places = same.map(({ node }) => findAbove(node, isTableRow) ?? node);
+  const count = new Set(places).size;
+  /** Several controls in one row count once. */
+  const countInRows = (texts: readonly (readonly string[])[]) =>
+    countEach(
+      [...Map.groupBy(texts.keys(), (index) => places[index]).values()].flatMap((indexes) => [
+        ...new Set(indexes.flatMap((index) => texts[index]!)),
+      ]),
+    );
+  const uses = countInRows(rows.map((row) => row.map(({ text }) => text)));
   // Not by what stands in most rows, such as their other buttons.
-  const isOwn = ({ text, isInControl }: RowText) => !isInControl || uses.get(text)! <= rows.length / 2;
+  const isOwn = ({ text, isInControl }: RowText) => !isInControl || uses.get(text)! <= Math.max(1, count / 2);
   const beginnings = rows.map((row) => {
     const texts = row.filter(isOwn).slice(0, ENOUGH);
     return texts.map((_, last) => join(texts.slice(0, last + 1)));
   });
-  const beginningUses = countEach(beginnings.flat());
+  const beginningUses = countInRows(beginnings);
   const isTelling = (text: string) => beginningUses.get(text) === 1 && TELLING.test(text);
   return beginnings.map((own) => own.find(isTelling) ?? own.at(-1));
 }
@@ -176,8 +196,11 @@ function blockOf(node: PageNode, control: PageNode): PageNode {
   return pathOf(node).findLast((part) => !around.has(part))!;
 }
 
-/** For a control with a part of its own, as in a table whose last column is fixed. */
+/** For a control that isn't the only one in its row, or has a part of its own, as in a fixed column of a table. */
 function findLine(part: PageNode, control: PageNode, same: readonly PageElement[]): RowText[] {
+  const row = findAbove(control, isTableRow);
+  const inRow = row ? readTexts(row, control) : [];
+  if (inRow.length > 0) return inRow;
   if (same.some(({ node }) => node !== control && isOnLine(node, control))) return [];
   const table = findAbove(control, ({ role }) => /grid$|^table$/.test(role));
   for (const around of [part.parent, table]) {

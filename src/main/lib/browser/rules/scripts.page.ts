@@ -166,13 +166,25 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
 
   const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element);
 
+  const dialogs = [...document.querySelectorAll("dialog[open], [role=dialog], [role=alertdialog]")].filter((dialog) =>
+    dialog.checkVisibility(),
+  );
+
+  /** Icons, and texts that are there twice. Not the page behind a dialog, which a person still sees. */
+  function isOnlyForShow(element: Element): boolean {
+    const isBeside = (dialog: Element) => !element.contains(dialog) && element.parentElement?.contains(dialog);
+    return element.getAttribute("aria-hidden") === "true" && !dialogs.some(isBeside);
+  }
+
   const tick = (isChecked: boolean) => (isChecked ? "☑" : "☐");
 
   /** What a field holds for a person to see. Null if it is none. */
   function readField(element: Element): string | null {
     const { value, type, checked } = element as HTMLInputElement;
     if (element.localName === "select") {
-      return [...(element as HTMLSelectElement).selectedOptions].map(({ label }) => label).join("、");
+      const { options, selectedOptions, multiple, size } = element as HTMLSelectElement;
+      if (!multiple && size < 2) return selectedOptions[0]?.label ?? "";
+      return [...options].map(({ label, selected }) => `${tick(selected)} ${label}`).join(" ");
     }
     if (element.localName === "textarea") return value;
     if (element.localName !== "input") return null;
@@ -196,7 +208,7 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
 
   function renderElement(node: Element, depth: number): string {
     const tag = node.localName;
-    if (node.getAttribute("aria-hidden") === "true" || SKIPPED.includes(tag)) return "";
+    if (isOnlyForShow(node) || SKIPPED.includes(tag)) return "";
     // An element without a box of its own can still show what is in it.
     if (!node.checkVisibility() && styleOf(node).display !== "contents") return "";
     if (tag === "br") return emit("\n");
@@ -358,7 +370,7 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
 
 /**
  * To be called on a control. True if the words of its row stand around it, nearer than another control that looks the
- * same. False if only the whole page can tell.
+ * same in another row. False if only the whole page can tell.
  */
 export function standsBy(this: Node, row: string): boolean {
   const MAX_HEIGHT = 400;
@@ -367,9 +379,11 @@ export function standsBy(this: Node, row: string): boolean {
   const lookOf = ({ innerHTML, ariaLabel, title }: HTMLElement) => [innerHTML, ariaLabel, title].join("\n");
   const look = lookOf(control as HTMLElement);
   const words = row.split(" ").filter(Boolean);
+  const ownRow = control.closest("tr, [role=row]");
   for (let part = control.parentElement; part && part !== document.body; part = part.parentElement) {
     const others = [...part.querySelectorAll<HTMLElement>(control.localName)];
-    if (part.clientHeight > MAX_HEIGHT || others.some((other) => other !== control && lookOf(other) === look)) break;
+    const isShared = part !== ownRow && others.some((other) => other !== control && lookOf(other) === look);
+    if (isShared || part.clientHeight > MAX_HEIGHT) break;
     const texts: string[] = [];
     const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
     while (walker.nextNode()) texts.push(walker.currentNode.nodeValue ?? "");
@@ -381,6 +395,16 @@ export function standsBy(this: Node, row: string): boolean {
     if (words.every(isPresent)) return true;
   }
   return false;
+}
+
+/** To be called on a control. Whether there are others of its kind, as in a list. */
+export function isListed(this: Node): boolean {
+  const control = this instanceof Element ? this : this.parentElement;
+  if (!control) return false;
+  const kindOf = ({ className, parentElement }: Element) => [className, parentElement?.className].join("\n");
+  const kind = kindOf(control);
+  const others = [...(control.getRootNode() as Document | ShadowRoot).querySelectorAll(control.localName)];
+  return others.some((other) => other !== control && kindOf(other) === kind && other.checkVisibility());
 }
 
 export function becomeQuiet(): Promise<void> {

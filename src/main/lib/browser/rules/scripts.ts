@@ -62,6 +62,11 @@ export function buildBrowserRowFunction(row: string): string {
   return `function () { return (${inPage.standsBy}).call(this, ${JSON.stringify(row)}); }`;
 }
 
+/** To be called on a control. */
+export function buildBrowserListedFunction(): string {
+  return `function () { return (${inPage.isListed}).call(this); }`;
+}
+
 export function buildBrowserTypingObstacleExpression(): string {
   return `(${inPage.findTypingObstacle})()`;
 }
