@@ -135,7 +135,7 @@ test("what isn't the person's isn't saved, and an entry goes when they name it",
     "把菠萝那行删了",
     "菠萝过敏的人多吗",
     "记住我住在杭州",
-    "别忘记我住在杭州",
+    "特别记一下，别忘记我住在杭州",
     "Don't forget my name",
   ]) {
     await expect((await turn(text)).call("delete", { id }), text).rejects.toThrow("本人说过的话");

@@ -51,7 +51,7 @@ type Phrase = readonly [first: RegExp, later?: RegExp];
 
 /** With these, an entry may also have to go. */
 const REMOVAL: readonly Phrase[] = [
-  [/(?<!别|不要|不能)(?:忘记|忘掉)|别记|不要记|不再记|(?<!not |n['’]?t |never )forget/i],
+  [/(?<!别|不要|不能)(?:忘记|忘掉)|(?<![特分])别记|不要记|不再记|(?<!not |n['’]?t |never )forget/i],
   [/^.{0,4}(?:更正|纠正)/],
   [/(?:你|我|之前|上次).{0,6}[记说]错/],
   [/删除|清除/, /记忆(?![力体卡])/],
