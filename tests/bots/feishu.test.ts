@@ -136,11 +136,13 @@ test("several fast messages result in one run with their files, despite duplicat
     content: [
       [
         { tag: "text", text: "还有" },
+        { tag: "img", image_key: "gone" },
         { tag: "img", image_key: "a" },
       ],
     ],
   });
   await sees(DONE);
+  expect(shown()).toContain("⚠️ 一张图片下载失败，已跳过");
 
   const [prompt = ""] = world.prompts();
   const folder = resolveAgentSessionWorkspacePath(WORKSPACE.slug, world.adapter.queries[0]!.sessionId);

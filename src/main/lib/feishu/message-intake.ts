@@ -204,6 +204,7 @@ export class MessageIntake {
         attachments.push(await this.#downloadImage(message, node));
       } catch (error) {
         log.error("富文本中的图片下载失败:", error);
+        await this.#context.messenger.answer(message.chat_id, "⚠️ 一张图片下载失败，已跳过");
       }
     }
     const texts = [post.title, ...nodes.filter(({ tag }) => tag === "text").map(({ text }) => text)].map(textOf);
