@@ -94,5 +94,14 @@ it("shows the window once to whoever has the address, and again after a relaunch
   await endProgram();
   writeFileSync(stateFile, "{}");
   program = startProgram();
-  expect(new URL(await printedAddress(program)).host).toBe(new URL(address).host);
+  const newAddress = await printedAddress(program);
+  expect(new URL(newAddress).host).toBe(new URL(address).host);
+
+  // The old page still waits while the new address is being opened. It mustn't come in between, and an address whose
+  // page never got connected can be opened again.
+  await page.evaluate((url) => fetch(url, { redirect: "manual" }), newAddress);
+  for (let asked = 0; asked < 2; asked++) await page.waitForResponse("**/.host/ready?*");
+  await page.goto(newAddress);
+  expect(await answeringProcess()).toBe(program.pid);
+  expect((await (await browser.newPage()).goto(newAddress))?.status()).toBe(403);
 });

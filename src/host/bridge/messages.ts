@@ -37,3 +37,5 @@ export const SOCKET_OVER = 4410;
 
 export const HOST_PATH = "/.host";
 export const SECRET_HEADER = "x-page-secret";
+/** The name under which a page that was opened by hand stores its key, and the header in which it sends it. */
+export const PAGE_KEY = "velmora-page-key";

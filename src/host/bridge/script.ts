@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { PICTURE_CHANNEL } from "../partitions/picture-messages.ts";
 import { type Codec, createCodec } from "./codec.ts";
-import { HOST_PATH, SECRET_HEADER, SOCKET_OVER } from "./messages.ts";
+import { HOST_PATH, PAGE_KEY, SECRET_HEADER, SOCKET_OVER } from "./messages.ts";
 
 /** The name of the function for blocking questions. The script removes it from the page at once. */
 export const ASK_BINDING = "__hostAsk";
@@ -20,7 +20,7 @@ export async function buildPageScript({ secret, origin, bridgeScript }: ScriptOp
     pageFunction("manners.page.ts", "behaveLikeWindow"),
     pageFunction("../partitions/picture.page.ts", "drawPictures"),
   ]);
-  const settings = { secret, over: SOCKET_OVER, hostPath: HOST_PATH, secretHeader: SECRET_HEADER };
+  const settings = { secret, over: SOCKET_OVER, hostPath: HOST_PATH, secretHeader: SECRET_HEADER, pageKey: PAGE_KEY };
   return `(() => {
     const ask = globalThis.${ASK_BINDING};
     delete globalThis.${ASK_BINDING};

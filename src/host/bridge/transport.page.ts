@@ -13,6 +13,8 @@ export interface TransportSettings {
   over: number;
   hostPath: string;
   secretHeader: string;
+  /** `PAGE_KEY` of `messages.ts`. */
+  pageKey: string;
 }
 
 export interface PageLine {
@@ -135,7 +137,8 @@ export function connectPage(settings: TransportSettings): PageLine {
     notice.showModal();
     const timer = setInterval(async () => {
       const query = new URLSearchParams({ page: location.pathname + location.search });
-      const answer = await fetch(`${settings.hostPath}/ready?${query}`).catch(() => null);
+      const headers = { [settings.pageKey]: localStorage.getItem(settings.pageKey) ?? "" };
+      const answer = await fetch(`${settings.hostPath}/ready?${query}`, { headers }).catch(() => null);
       if (!answer?.ok) return;
       clearInterval(timer);
       location.reload();

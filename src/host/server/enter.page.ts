@@ -2,18 +2,17 @@
 // for that: the browser sends it to every port of this name, where another person's program may listen. The page's key
 // stays in the storage of this address with its port. The text of this function is sent to pages.
 
-export function enterPage({ scriptPath, keyHeader }: { scriptPath: string; keyHeader: string }): void {
-  const NAME = "velmora-page-key";
+export function enterPage({ scriptPath, keyName }: { scriptPath: string; keyName: string }): void {
   const [, given] = /^#page-key=(\w+)$/.exec(location.hash) ?? [];
   const place = location.pathname + location.search;
   if (given) {
-    localStorage.setItem(NAME, given);
+    localStorage.setItem(keyName, given);
     history.replaceState(null, "", place);
   }
   const request = new XMLHttpRequest();
   // Blocks, since the page's own scripts need the connection.
   request.open("GET", `${scriptPath}?page=${encodeURIComponent(place)}`, false);
-  request.setRequestHeader(keyHeader, localStorage.getItem(NAME) ?? "");
+  request.setRequestHeader(keyName, localStorage.getItem(keyName) ?? "");
   request.send();
   if (request.status !== 200) {
     // The same address says why.

@@ -1,9 +1,9 @@
 // Shows the program in a person's own browser if there is no screen for a window. The printed address contains a key
-// that can be used once. After that, a cookie and the page's key give access, even after the program has started itself
-// again (`enter.page.ts`).
+// that can be used until a page is connected. After that, a cookie and the page's key give access, even after the
+// program has started itself again (`enter.page.ts`).
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { HOST_PATH } from "../bridge/messages.ts";
+import { HOST_PATH, PAGE_KEY } from "../bridge/messages.ts";
 import { pageFile } from "./page-address.ts";
 import { sendStatus } from "./send-file.ts";
 import { hasCookie, isSecret, newSecret, type SessionCookie } from "./session-cookie.ts";
@@ -12,7 +12,6 @@ const NOT_ALLOWED = "此地址已经用过。请使用程序最后显示的地�
 const HEAD = /^(\s*<!doctype[^>]*>)?(\s*<html[^>]*>)?(\s*<head[^>]*>)?/i;
 
 const SCRIPT_PATH = `${HOST_PATH}/script`;
-const KEY_HEADER = "x-page-key";
 
 export interface HandDoorOptions {
   pagesFolder: string;
@@ -36,11 +35,14 @@ export interface HandDoor {
 export function createHandDoor(options: HandDoorOptions): HandDoor {
   const { pagesFolder, cookie, pageKey, onPage, mainPage, scriptFor } = options;
   let key: string | null = null;
+  const knowsPageKey = ({ headers }: IncomingMessage) => isSecret(String(headers[PAGE_KEY]), pageKey);
 
   async function intercept(request: IncomingMessage, response: ServerResponse, url: URL): Promise<boolean> {
     if (url.pathname === `${HOST_PATH}/ready`) {
-      const isReady = hasCookie(request, cookie) && scriptFor(url.searchParams.get("page") ?? "") !== null;
-      sendStatus(response, isReady ? 204 : 503);
+      // The new address sets the cookie before its page has come. Until then, an old page of the same tab would be let in
+      // by the cookie alone, and reload in place of the new one.
+      const isKnown = hasCookie(request, cookie) && knowsPageKey(request);
+      sendStatus(response, isKnown && scriptFor(url.searchParams.get("page") ?? "") ? 204 : 503);
       return true;
     }
     if (url.pathname === "/") {
@@ -53,8 +55,8 @@ export function createHandDoor(options: HandDoorOptions): HandDoor {
     }
     if (url.pathname === SCRIPT_PATH) {
       const script = scriptFor(url.searchParams.get("page") ?? "");
-      const isKnown = isSecret(String(request.headers[KEY_HEADER]), pageKey);
-      if (isKnown && script) {
+      if (knowsPageKey(request) && script) {
+        key = null;
         onPage(request.headers.host ?? "");
         response.writeHead(200, { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-store" });
         response.end(await script);
@@ -76,7 +78,6 @@ export function createHandDoor(options: HandDoorOptions): HandDoor {
       sendStatus(response, 403, NOT_ALLOWED);
       return;
     }
-    if (isNew) key = null;
     response.setHeader("Set-Cookie", `${cookie.name}=${cookie.value}; Path=/; HttpOnly; SameSite=Lax`);
     const location = isNew ? `${page}#page-key=${pageKey}` : page;
     response.writeHead(302, { Location: location, "Cache-Control": "no-store" }).end();
@@ -94,7 +95,7 @@ export function createHandDoor(options: HandDoorOptions): HandDoor {
 /** Imported at run time only, because the core's types don't include those of pages. */
 async function buildEnterScript(): Promise<string> {
   const { enterPage } = await import(new URL("enter.page.ts", import.meta.url).href);
-  return `(${enterPage})(${JSON.stringify({ scriptPath: SCRIPT_PATH, keyHeader: KEY_HEADER })})`;
+  return `(${enterPage})(${JSON.stringify({ scriptPath: SCRIPT_PATH, keyName: PAGE_KEY })})`;
 }
 
 function withFirstScript(page: string, script: string): string {
