@@ -13,15 +13,19 @@ export function sayTooLongAtFirst(host: string, { messages, input }: ModelBody):
   return isFirst ? `${host} 的上下文放不下第一条消息和所需的说明。${LARGER_CONTEXT}` : undefined;
 }
 
-/** A server that counts less has only counted what is new to it. */
+/** No server has a smaller context. */
 const LEAST_CONTEXT = 1000;
 
 const PICTURE = /data:[\w/+.-]+;base64,[^"]+/g;
 
 /** Some servers drop the beginning of a long question without a word. */
 export function sayCutOff(host: string, { messages, tools }: ModelBody, readTokens: number): string | undefined {
-  const sent = estimateTokens(JSON.stringify([messages, tools]).replaceAll(PICTURE, ""));
-  if (readTokens < LEAST_CONTEXT || readTokens * 3 > sent) return undefined;
+  const sizeOf = (part: unknown) => estimateTokens(JSON.stringify(part).replaceAll(PICTURE, ""));
+  const sent = sizeOf([messages, tools]);
+  const answered = messages.findLastIndex(({ role }: ModelBody) => role === "assistant");
+  // Some servers keep what they have read, and only count what is new to them, such as the result of a tool.
+  const isNew = answered >= 0 && readTokens < LEAST_CONTEXT + 1.5 * sizeOf(messages.slice(answered));
+  if (readTokens < LEAST_CONTEXT || isNew || readTokens * 3 > sent) return undefined;
   return `${host} 只读了 ${readTokens} 个 token，而这次发送了约 ${Math.round(sent / 1000)}000 个，前面的内容都被丢掉了，所以这个回答不可信。${LARGER_CONTEXT}`;
 }
 
