@@ -6,6 +6,7 @@ import { dingTalkBots } from "../../src/main/lib/bridges/dingtalk-config.ts";
 import { getWeChatConfig } from "../../src/main/lib/bridges/wechat-config.ts";
 import { WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { answer, reply, result, workUntilStopped } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";
+import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
 import {
   getDingTalkBotBindingsPath,
   getWeChatBindingsPath,
@@ -276,6 +277,9 @@ describe("dingtalk", () => {
     world.sessions.updateAgentSessionMeta(id, { workspaceId: WORKSPACE.id });
     world.server.files.set("a", PICTURE);
     await answersTo(shown, () => world.server.dingtalk.send(picture("a")));
+    updateSettings({ agentChannelId: "" });
+    expect(await ask("看看")).toEqual([expect.stringContaining("请先在Velmora设置中选择 Agent 渠道")]);
+    updateSettings({ agentChannelId: "c1" });
     expect(await ask("看看", 2)).toEqual(["网站 → 旧工作: ⏳ Agent 处理中...", "看到了"]);
     expect(world.transcript(id)[0]).toContain("<attached_files>");
     world.sessions.deleteAgentSession(id);

@@ -51,12 +51,13 @@ export class ChatInbox {
 
     const attachments = sortAttachments([...this.#pending.take(chatId), ...received]);
     if (attachments.length === 0) return this.runs.start(message);
-    if (this.runs.isActive(chatId)) {
+    const keepFor = (reason: string) => {
       this.#pending.add(chatId, attachments);
-      return reply(`❌ 上一条消息仍在处理中，${this.#noun}已暂存，请稍候再试`);
-    }
+      return reply(reason);
+    };
+    if (this.runs.isActive(chatId)) return keepFor(`❌ 上一条消息仍在处理中，${this.#noun}已暂存，请稍候再试`);
     const binding = ensureBinding(this.#bot, chatId);
-    if (!binding) return reply(NO_CHANNEL);
+    if (!binding) return keepFor(NO_CHANNEL);
     const workspace = getAgentWorkspace(binding.workspaceId);
     if (!workspace) return reply(`⚠️ 当前未设置项目，无法保存${this.#noun}`);
     const saved = attachments.map((attachment) =>

@@ -36,6 +36,7 @@ export interface TextMessage {
 
 /** Undefined if no model channel was chosen. */
 export function ensureBinding(bot: TextBot, chatId: string): BridgeChatBinding | undefined {
+  if (!getSettings().agentChannelId) return undefined;
   return bot.bindings.getUsable(chatId) ?? bindNewSession(bot, chatId);
 }
 

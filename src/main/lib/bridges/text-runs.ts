@@ -46,7 +46,7 @@ export class TextRuns {
   async start(message: TextMessage, attachments: readonly BridgeAttachment[] = []): Promise<void> {
     const { needs, log, stopped, waits } = this.#bot;
     const { chatId, senderId, returnAddress, reply } = message;
-    const announced = getSettings().agentChannelId ? ensureBinding(this.#bot, chatId) : undefined;
+    const announced = ensureBinding(this.#bot, chatId);
     if (!announced) return reply(NO_CHANNEL);
     const { sessionId } = announced;
     if (this.isActive(chatId)) {
