@@ -37,18 +37,8 @@ export async function rewindSession(
   const session = sessions.getAgentSessionMeta(sessionId);
   if (!session) throw new Error("这项工作没有可以回退的记录");
 
-  const rootOf = (workspaceId?: string) => (workspaceId ? getAgentWorkspace(workspaceId)?.projectRootPath : undefined);
-  const root = rootOf(session.workspaceId);
-  if (root) {
-    const own = await resolveLocalProjectRoot(root);
-    for (const other of listActive()) {
-      const otherRoot = other === sessionId ? undefined : rootOf(sessions.getAgentSessionMeta(other)?.workspaceId);
-      // If the other workspace's folder is gone, it can't be the same folder.
-      const resolved = otherRoot && (await resolveLocalProjectRoot(otherRoot).catch(() => ""));
-      if (resolved === own) throw new Error("同一项目还有其他工作正在运行，请先停止它们，再回退文件");
-    }
-  }
   if (session.agentRuntime && session.agentRuntime !== "pi") {
+    await refuseWhileFilesAreInUse(session, sessions, listActive());
     refuseWhileRunning();
     const fileRewind = restoreFiles(session, assistantMessageUuid, sessions);
     const kept = sessions.truncateSDKMessages(sessionId, assistantMessageUuid);
@@ -61,6 +51,24 @@ export async function rewindSession(
   const remainingMessages = await sessions.rewindAgentSession(sessionId, assistantMessageUuid, refuseWhileRunning);
   // Only the conversation is rewound here, never files.
   return { remainingMessages, fileRewind: { canRewind: false } };
+}
+
+/** Other sessions in the same folder would go on with files that change under them. */
+async function refuseWhileFilesAreInUse(
+  { id, workspaceId }: AgentSessionMeta,
+  sessions: SessionStore,
+  active: string[],
+): Promise<void> {
+  const rootOf = (workspace?: string) => (workspace ? getAgentWorkspace(workspace)?.projectRootPath : undefined);
+  const root = rootOf(workspaceId);
+  if (!root) return;
+  const own = await resolveLocalProjectRoot(root);
+  for (const other of active) {
+    const otherRoot = other === id ? undefined : rootOf(sessions.getAgentSessionMeta(other)?.workspaceId);
+    // If the other workspace's folder is gone, it can't be the same folder.
+    const resolved = otherRoot && (await resolveLocalProjectRoot(otherRoot).catch(() => ""));
+    if (resolved === own) throw new Error("同一项目还有其他工作正在运行，请先停止它们，再回退文件");
+  }
 }
 
 /**

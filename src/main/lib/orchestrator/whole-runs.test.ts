@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { RunRecord, recordFolder, UNFINISHED_RUN } from "../adapters/record/run-record.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getSdkConfigDir } from "../storage/config-paths.ts";
+import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { saveWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "./test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "./test-scripted-adapter.ts";
@@ -416,6 +417,22 @@ test("an interrupted run must be ended before the session goes back: it would br
   await world.agent.pauseAgent(id);
   await run;
   await expect(world.agent.rewindAgentSession(id, "a1")).rejects.toThrow("工作正在运行，请停止后再回退");
+});
+
+test("a session goes back while another one works in the same folder, since files stay as they are", async () => {
+  using world = openTestWorld({ scripts: [reply("Hello"), workUntilStopped()] });
+  writeWorkspaces([{ ...WORKSPACE, projectRootPath: world.root }]);
+  const [id, other] = [
+    world.newSession({ workspaceId: WORKSPACE.id }),
+    world.newSession({ workspaceId: WORKSPACE.id }),
+  ];
+  await world.send(id, "go");
+  const { uuid } = world.sessions.getAgentSessionSDKMessages(id)[1]!;
+  const run = world.send(other, "go");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(other).length > 0);
+  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 3 });
+  await world.agent.stopAgent(other);
+  await run;
 });
 
 test("a run that broke off and goes on leaves no failure behind", async () => {
