@@ -1,5 +1,5 @@
 // The current settings of a session: its workspace, the model for the next answer, and what its runs may do. The
-// session's record takes precedence, then come the settings that were made on this page, then the defaults.
+// session's record takes precedence over the defaults. Only its mode may have been changed since.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
@@ -7,7 +7,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Getter } from "jotai";
 import { steadyAtom } from "../state/cells.ts";
 import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../state/composer.ts";
-import { defaultModelAtom, modelChannelsAtom, sessionChannelIdAtom, sessionModelIdAtom } from "../state/models.ts";
+import { defaultModelAtom, modelChannelsAtom } from "../state/models.ts";
 import { sessionFamily, sessionSetAtom } from "../state/session-cells.ts";
 import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
 
@@ -36,12 +36,12 @@ export const sessionAtomFamily = sessionFamily((sessionId) =>
       const record = get(sessionsByIdAtom).get(sessionId);
       const channels = get(modelChannelsAtom);
       const fallback = get(defaultModelAtom);
-      const channelId = record?.channelId || get(sessionChannelIdAtom).get(sessionId) || fallback.channelId;
+      const channelId = record?.channelId || fallback.channelId;
       const workspaceId = (record ? record.workspaceId : get(currentWorkspaceIdAtom)) || undefined;
       const permissionMode =
         get(sessionPermissionModeAtom).get(sessionId) ?? record?.permissionMode ?? get(defaultPermissionModeAtom);
       const channel = channels.find(({ id }) => id === channelId);
-      const chosenModel = record?.modelId || get(sessionModelIdAtom).get(sessionId) || fallback.modelId;
+      const chosenModel = record?.modelId || fallback.modelId;
       return {
         sessionId,
         record,

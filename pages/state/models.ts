@@ -1,7 +1,6 @@
 // The model channels, and the defaults for new sessions.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { atom } from "jotai";
-import { sessionMapAtom } from "./session-cells.ts";
 import { settingAtom } from "./settings.ts";
 
 export const modelChannelsAtom = atom<ModelChannel[]>([]);
@@ -12,10 +11,6 @@ export const defaultModelAtom = atom((get) => ({
   channelId: get(settingAtom("agentChannelId")),
   modelId: get(settingAtom("agentModelId")),
 }));
-
-/** The model that was selected for a session instead of the default. */
-export const sessionChannelIdAtom = sessionMapAtom<string>();
-export const sessionModelIdAtom = sessionMapAtom<string>();
 
 /** Whether the composer's model picker is open. An error card also opens it, to offer another model. */
 export const modelPickerOpenAtom = atom(false);

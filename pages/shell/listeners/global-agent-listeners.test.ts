@@ -145,7 +145,7 @@ describe("a run", () => {
   });
 
   it("shows the growing answer, which the complete message then replaces", async () => {
-    start();
+    start({ sessions: [{ ...session("a"), modelId: "own" }] });
     begin();
     send("a", piece("你"));
     send("a", piece("好"));
@@ -153,6 +153,7 @@ describe("a run", () => {
     await settle();
     const [growing] = store.get(agentMessagesAtom).get("a")!;
     expect(growing).toMatchObject({ _partial: true, _createdAt: 10, message: { content: [{ text: "你好" }] } });
+    expect(growing).toMatchObject({ _channelModelId: "own" });
     send("a", { kind: "sdk_message", message: answer("你好！") });
     send("a", { kind: "sdk_message", message: answer("twice") });
     expect(store.get(agentMessagesAtom).get("a")).toMatchObject([{ message: { content: [{ text: "你好！" }] } }]);

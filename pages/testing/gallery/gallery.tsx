@@ -45,7 +45,7 @@ const writeSampleFile = (path: string, text: string) => {
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
 };
 Object.assign(globalThis, { fakeCore: core, writeSampleFile });
-store.set(agentSessionsAtom, [SESSION]);
+store.set(agentSessionsAtom, (samples) => [SESSION, ...samples]);
 store.set(currentAgentSessionIdAtom, SESSION.id);
 // The gallery has no file preview. It only stores the name of the file that would be opened.
 store.sub(previewTargetAtom, () => {

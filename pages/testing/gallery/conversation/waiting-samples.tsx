@@ -12,7 +12,7 @@ import { createQueuedMessage } from "../../../rules/queued-message.ts";
 import { setMapKey } from "../../../state/collections.ts";
 import { sessionInitialMessageAtom } from "../../../state/composer.ts";
 import { sessionMessageCacheAtom } from "../../../state/messages.ts";
-import { modelChannelsAtom, sessionChannelIdAtom } from "../../../state/models.ts";
+import { modelChannelsAtom } from "../../../state/models.ts";
 import {
   askUserDraftsAtom,
   pendingAskUserRequestsAtom,
@@ -20,6 +20,7 @@ import {
   pendingPlanApprovalsAtom,
   planFeedbackAtom,
 } from "../../../state/requests.ts";
+import { agentSessionsAtom } from "../../../state/sessions.ts";
 import { SAMPLE_CHANNELS } from "../../fake-samples.ts";
 
 const QUESTIONS: AskUserRequest["questions"][] = [
@@ -138,7 +139,10 @@ store.set(planFeedbackAtom, (all) => setMapKey(all, `${remarked}-0`, { text: wri
 const [channel] = SAMPLE_CHANNELS;
 const policy = { version: 1, terms: ["内幕"] };
 store.set(modelChannelsAtom, [{ ...channel!, officialCloud: { ...channel!.officialCloud!, contentPolicy: policy } }]);
-store.set(sessionChannelIdAtom, (all) => setMapKey(all, "gallery-refused", channel!.id));
+store.set(agentSessionsAtom, (all) => [
+  ...all,
+  { id: "gallery-refused", title: "写内幕", channelId: channel!.id, createdAt: 0, updatedAt: 0 },
+]);
 store.set(sessionMessageCacheAtom, (all) =>
   setMapKey(all, "gallery-refused", [
     { type: "user", uuid: "r1", parent_tool_use_id: null, message: { content: [{ type: "text", text: "写内幕" }] } },
