@@ -32,6 +32,10 @@ const FIXED = `<div role=grid style="display: flex"><div>${["张三", "李四"].
 const EDITOR = `<style>html, body { height: 0; overflow: hidden } #app { position: absolute; inset: 0 }</style>
   <div style="height: 0; overflow: hidden"><div id=app style="height: 400px"><button>发布</button></div></div>
   <div style="position: relative; height: 0; overflow: hidden"><button style="position: absolute">藏</button></div>`;
+/** A panel that doesn't scroll with the page, and what waits beside it. */
+const PANEL = `<div style="position: fixed; top: 0; left: 0; width: 300px; height: 60px; overflow-y: auto">
+  <p style="height: 900px">菜单</p><button>设置</button></div>
+  <div style="position: fixed; left: 0; bottom: 0"><button id=beside>显示</button><div style="position: absolute; left: 110vw"><button>调试</button></div></div>`;
 /** It only notices keys, and opens a calendar above the button below it. */
 const BOOKING = `<input aria-label=送货日期 value=2026-01-01 onfocus="calendar.hidden = false" onblur="calendar.hidden = true"
     onkeyup="saved = this.value"><div id=calendar hidden style="position: absolute; background: #fff">
@@ -79,6 +83,22 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     page: EDITOR,
     see: async (id) => (await observe(id)).map(({ name }) => name),
     expected: ["发布"],
+  },
+  {
+    title: "what waits beside the window isn't seen, but what a panel scrolls to is",
+    page: PANEL,
+    see: async (id) => (await observe(id)).map(({ name, text }) => name ?? text),
+    expected: ["菜单", "设置", "显示"],
+  },
+  {
+    title: "a click beside the window isn't reported as done",
+    page: PANEL,
+    see: async (id) => {
+      const ref = await refOf(id, "显示");
+      await core.run(id, "void (document.querySelector('#beside').style.marginLeft = '110vw')");
+      return core.browser.click(id, ref).catch(String);
+    },
+    expected: expect.stringContaining("在窗口外面"),
   },
   {
     title: "what a page lets work beside it does work, as editors and maps need it",

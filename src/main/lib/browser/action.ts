@@ -17,8 +17,10 @@ const COVER_LENGTH = 40;
 const TAB = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
 
 interface Cover {
-  name: string;
-  isCalendar: boolean;
+  name?: string;
+  isCalendar?: boolean;
+  /** Nothing covers it, but a click wouldn't be on the page. */
+  isBesideWindow?: boolean;
 }
 
 interface Point {
@@ -79,6 +81,8 @@ export function beginAction(operation: Operation): Action {
         if (!cover) return isCentered ? (await measure(target)).point : center.point;
         if (cover.isCalendar) await leaveField();
       }
+      if (cover?.isBesideWindow)
+        throw new Error(`${target.label} 在窗口外面，点击到不了它。多半要先打开它所在的菜单或面板。`);
       const name = quotable(cover?.name ?? "", COVER_LENGTH);
       throw new Error(`${target.label} 被「${name}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`);
     },

@@ -4,6 +4,8 @@
 /** The form of the protocol. Texts are positions in `strings`. */
 export interface DomSnapshot {
   documents: {
+    scrollOffsetX?: number;
+    scrollOffsetY?: number;
     nodes: { parentIndex: number[]; backendNodeId: number[]; nodeName: number[]; attributes: number[][] };
     layout: { nodeIndex: number[]; styles: number[][]; bounds: number[][] };
   }[];
@@ -18,7 +20,10 @@ export interface Lines {
 export interface DomFacts {
   /** The outermost element that shows a hand above this one. Undefined if it is only there to be read. */
   clickTarget(backendNodeId: number): number | undefined;
-  /** Whether it lies in a box without any size, where some pages keep a list for screen readers only. */
+  /**
+   * Whether it lies in a box without any size, where some pages keep a list for screen readers only, or beside the
+   * window, where a closed panel waits and no scrolling leads.
+   */
   isCutOff(backendNodeId: number): boolean;
   /** Of the element, or of the first within it that has one. */
   tooltip(backendNodeId: number): string;
@@ -55,17 +60,20 @@ interface Place {
   cutsOff: boolean;
   position: string;
   isTransformed: boolean;
+  isScrolled: boolean;
+  isBesideWindow: boolean;
   lines?: Lines;
 }
 
 export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
   const places = new Map<number, Place>();
   let hasPicture = false;
-  for (const { nodes, layout } of documents) {
+  for (const { nodes, layout, scrollOffsetX = 0, scrollOffsetY = 0 } of documents) {
+    const [, , windowWidth = 0, windowHeight = 0] = layout.bounds[0] ?? [];
     const own = nodes.backendNodeId.map((id, index): Place => {
       const attributes = nodes.attributes[index] ?? [];
       const look = { hasHand: false, cutsOff: false, position: "static", isTransformed: false };
-      return { id, parent: null, attributes, within: [], ...look };
+      return { id, parent: null, attributes, within: [], ...look, isScrolled: false, isBesideWindow: false };
     });
     for (const [index, place] of own.entries()) {
       place.parent = own[nodes.parentIndex[index] ?? -1] ?? null;
@@ -76,13 +84,16 @@ export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
       const [cursor = "", overflow = "visible", position = "static", transform = "none"] = (
         layout.styles[at] ?? []
       ).map((style) => strings[style]);
-      const [, top = 0, width = 0, height = 0] = layout.bounds[at] ?? [];
+      const [left = 0, top = 0, width = 0, height = 0] = layout.bounds[at] ?? [];
+      const [x, y] = [left - scrollOffsetX, top - scrollOffsetY];
       const name = strings[nodes.nodeName[index]!]?.toUpperCase() ?? "";
       const isEmpty = width === 0 || height === 0;
       const place = own[index]!;
       place.hasHand = HANDS.includes(cursor);
       place.cutsOff = overflow !== "visible" && isEmpty && !PAGE_BOXES.includes(name);
       place.position = position;
+      place.isScrolled = overflow !== "visible";
+      place.isBesideWindow = !isEmpty && (x >= windowWidth || y >= windowHeight || x + width <= 0 || y + height <= 0);
       place.isTransformed = transform !== "none";
       place.lines = { top, bottom: top + height };
       hasPicture ||= PICTURES.includes(name) && !isEmpty;
@@ -97,6 +108,16 @@ export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
     return within.reduce((found, place) => found || findTooltip(place), "");
   }
 
+  /** What doesn't move with the page can't be brought into the window. */
+  function isOutOfReach(place: Place | undefined): boolean {
+    let box = place;
+    for (let at = place; at; at = at.parent ?? undefined) {
+      if (at.isScrolled) box = at;
+      if (at.position === "fixed") return box!.isBesideWindow;
+    }
+    return false;
+  }
+
   return {
     clickTarget(backendNodeId) {
       let target: number | undefined;
@@ -104,6 +125,7 @@ export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
       return target;
     },
     isCutOff(backendNodeId) {
+      if (isOutOfReach(places.get(backendNodeId))) return true;
       let position = "static";
       for (let at = places.get(backendNodeId); at; at = at.parent ?? undefined) {
         // What is placed by a box further out isn't cut off by those in between.

@@ -345,7 +345,8 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
     if (!inner || inner === hit) break;
     hit = inner;
   }
-  if (!hit || hit.closest("label")?.control === target) return null;
+  if (!hit) return { isBesideWindow: true };
+  if (hit.closest("label")?.control === target) return null;
   // What is within a closed shadow root can't be told from its host.
   for (let root = target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
     if (root.host === hit) return null;
