@@ -93,9 +93,9 @@ export function readLooseDate(
   return possible.sort((one, other) => Math.abs(one - nearest) - Math.abs(other - nearest))[0];
 }
 
-/** A Chinese keyboard may write "１５００" for "1500". */
+/** A Chinese keyboard may write "－１５００" for "-1500". */
 export function withPlainDigits(text: string): string {
-  return text.replace(/[０-９．％]/g, (wide) => wide.normalize("NFKC"));
+  return text.replace(/[０-９．％－]/g, (wide) => wide.normalize("NFKC"));
 }
 
 const NUMBER = /^([-−+]?)[¥￥$€]?\s*(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?\s*(%?)$/;

@@ -71,6 +71,22 @@ function report(): Workbook {
 const texts = (workbook: Workbook, name: Name, part?: string) =>
   descendants(part ? workbook.file.xml(part) : workbook.root, name).map((node) => node.textContent);
 
+test("a title put above a table leaves the column names in view and at the head of each printed page", () => {
+  const title: WorkbookOperation = { op: "insertRows", sheet: "明细", before: 1, rows: [["2026 年销售"]] };
+  const heads = (workbook: Workbook) => ({
+    frozen: descendants(workbook.sheet("明细").root, "x:pane").map((pane) => pane.getAttribute("ySplit")),
+    printed: texts(workbook, "x:definedName").filter((area) => area?.startsWith("'明细'!$") && !area.includes(":$B")),
+  });
+  const made = change(new Workbook(blankWorkbook()), SALES[0]!, title).workbook;
+  const expected = { frozen: ["2"], printed: ["'明细'!$2:$2"] };
+  expect(heads(made)).toEqual(expected);
+  const stored = change(new Workbook(blankWorkbook()), SALES[0]!).workbook;
+  expect(heads(change(stored, title).workbook)).toEqual(expected);
+  // New records below the names freeze no more rows.
+  const grown = change(made, { op: "insertRows", sheet: "明细", before: 3, rows: [["华北", 4]] }).workbook;
+  expect(heads(grown)).toEqual(expected);
+});
+
 test("if rows are inserted, all references to cells below are adjusted", () => {
   const { workbook, lines } = change(report(), { op: "insertRows", sheet: "明细", before: 4, rows: [["华北", 4]] });
   expect(lines[0]).toBe("在 明细 第 4 行前插入 1 行，合计已经包含新行。引用整列数据的 图表 已延长到新行");

@@ -38,6 +38,8 @@ interface Cleaned {
   cell: Cell | undefined;
   /** What the column holds, if most of it is that. */
   kind?: "日期" | "时间" | "数字";
+  /** What more than half of the column holds, if this value isn't one and so the whole column stays as it is. */
+  misses?: "日期" | "数字";
   /** The unit after the number. */
   unit?: string;
   /** Whether a date was written without its year. */
@@ -122,6 +124,9 @@ function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
   const odd = cells.flatMap(({ kind, value }, index) =>
     kind && typeof value === "string" && !NOTHING.test(value) ? [{ kind, value, index }] : [],
   );
+  const missing = cells.flatMap(({ misses, value }, index) =>
+    misses && value !== undefined && !NOTHING.test(String(value)) ? [{ misses, value, index }] : [],
+  );
   const guessed = cells.flatMap(({ isGuessed }, index) => (isGuessed ? [{ index }] : []));
   const rows = (found: readonly { index: number }[]) =>
     `第 ${found
@@ -133,6 +138,11 @@ function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
       ? [`注意：“${name}”有 ${guessed.length} 个日期没写年份，按相邻的日期补上了，${rows(guessed)}`]
       : []),
     ...(units.size > 0 ? [`“${name}”去掉了单位“${[...units].join("、")}”`] : []),
+    ...(missing.length > 0
+      ? [
+          `注意：“${name}”多半是${missing[0]!.misses}，但有 ${missing.length} 个值认不出，如“${missing[0]!.value}”（${rows(missing)}），所以整列照原样留着：改正它们，再 tidy 一次`,
+        ]
+      : []),
     ...(ownUnits.size > 0
       ? [`注意：“${name}”的单位不一样（${[...ownUnits].join("、")}），不能相加，照原样留作文本`]
       : []),
@@ -157,6 +167,12 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt 
   });
   const filled = cells.filter(({ value }) => value !== undefined && !NOTHING.test(String(value)));
   const isMostly = (fitting: number) => filled.length > 0 && fitting >= filled.length * MOSTLY;
+  /** The column stays as it is. If it seems to hold something else, that is reported. */
+  const keep = (read: readonly unknown[], misses: Cleaned["misses"]): Cleaned[] => {
+    const isChanged = cells.some(({ value }, index) => typeof value === "string" && read[index] !== undefined);
+    const isLikely = isChanged && read.filter((one) => one !== undefined).length > filled.length / 2;
+    return isLikely ? cells.map((cell, index) => ({ ...cell, ...(read[index] === undefined && { misses }) })) : cells;
+  };
   const times = cells.map(({ cell, value, text }) => {
     if (typeof value === "number") return workbook.isTime(cell) ? value : undefined;
     return text && !holdsRatios(column.name) ? readTime(text) : undefined;
@@ -176,7 +192,10 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt 
   const amounts = cells.map(({ text }) => (text ? readAmount(text, column.name) : undefined));
   const units = new Set(amounts.flatMap((amount) => amount?.unit || []));
   const areNumbers = filled.filter(({ value, cell }) => typeof value === "number" && !workbook.isDate(cell));
-  if (!isMostly(areNumbers.length + amounts.filter(Boolean).length)) return cells;
+  if (!isMostly(areNumbers.length + amounts.filter(Boolean).length)) {
+    const numbers = cells.map(({ value }, index) => (typeof value === "number" ? value : amounts[index]?.number));
+    return dates.some((days) => days !== undefined) ? keep(dates, "日期") : keep(numbers, "数字");
+  }
   // Values with different units can't be added, such as kilograms and grams.
   if (units.size > 1) return cells.map((cell, index) => ({ ...cell, ownUnit: amounts[index]?.unit }));
   return cells.map(({ cell, value }, index) => {

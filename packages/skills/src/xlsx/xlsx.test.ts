@@ -492,6 +492,22 @@ test("dates in different notations are grouped into one quarter, and rows withou
   ]);
 });
 
+test("a column that is left as it is because of a few values names them", () => {
+  const rows = [
+    ["客户", "金额", "签约"],
+    ["甲", "'1.2万", "'2026/3/8"],
+    ["乙", "'－５００", "'2026.3.9"],
+    ["丙", "八千", "'26.3.5"],
+  ];
+  const { lines } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "原始", rows },
+    { op: "tidy", from: "原始", name: "整理" },
+  );
+  expect(lines[1]).toContain("“金额”多半是数字，但有 1 个值认不出，如“八千”（第 4 行）");
+  expect(lines[1]).toContain("“签约”多半是日期，但有 1 个值认不出，如“26.3.5”（第 4 行）");
+});
+
 test("names that only differ in spaces are the same person, and signs for an empty value aren't reported", () => {
   const rows = [
     ["姓　名", "迟到"],
