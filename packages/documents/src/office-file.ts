@@ -14,6 +14,7 @@ import {
   parseXml,
   printXml,
   setAttribute,
+  withoutLooks,
   withUsualNames,
 } from "./xml.ts";
 
@@ -127,7 +128,7 @@ export class OfficeFile {
     const known = this.#documents.get(part);
     if (known) return known;
     const text = this.text(part);
-    const document = parseXml(this.#use === "change" ? text : withUsualNames(text), part);
+    const document = parseXml(this.#use === "change" ? text : withoutLooks(withUsualNames(text)), part);
     this.#documents.set(part, document);
     return document;
   }

@@ -55,6 +55,15 @@ export function withUsualNames(text: string): string {
   return text.replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\//g, `${OFFICE}/$1/2006/`);
 }
 
+/** Elements that only say how a Word document looks, and make up most of it. None of them has content. */
+const LOOKS =
+  /<w:(?:tcW|tblW|tblInd|trHeight|gridCol|sz|szCs|lang|color|kern|spacing|ind|jc|shd|vAlign|bCs|iCs|noProof|snapToGrid|widowControl|adjustRightInd|autoSpace\w\w|textAlignment|top|left|bottom|right|insideH|insideV|proofErr|lastRenderedPageBreak|rFonts w:hint="\w+")(?: [^>]*)?\/>/g;
+const EMPTY = /<w:(rPr|tcPr|pPr|trPr|tcBorders)><\/w:\1>/g;
+const VERSIONS = / w:rsid\w*="\w*"| w14:(?:paraId|textId)="\w*"/g;
+
+/** For reading, which needs much less time and memory without them. */
+export const withoutLooks = (text: string) => text.replace(LOOKS, "").replace(VERSIONS, "").replace(EMPTY, "");
+
 export function parseXml(text: string, what: string): Document {
   if (text.includes("http://purl.oclc.org/ooxml/")) {
     throw new Problem("文件用的是“严格 Open XML”格式。请在 Office 里另存为普通格式后重试。");

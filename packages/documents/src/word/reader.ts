@@ -41,10 +41,14 @@ export function createReader(document: WordDocument) {
     text: textOf(element).trim(),
   });
 
-  /** What a cell covers beside it is empty. */
+  /** What a cell covers beside it is empty. Rows that were deleted have no cells, so that the others keep their numbers. */
   const table = (element: Element): string[][] =>
     tableRows(element).map((row) =>
-      gridOf(row).map(({ cell, isAbove }) => (isAbove ? SAME_AS_ABOVE : cell ? inOneLine(cell) : "")),
+      child(row, "w:trPr", "w:del")
+        ? []
+        : gridOf(row).map(({ cell, isAbove }) =>
+            isAbove ? SAME_AS_ABOVE : cell ? inOneLine(cell).replaceAll("\t", " ") : "",
+          ),
     );
 
   /** What a cell, a text box or a note says. */
@@ -77,7 +81,7 @@ export function createReader(document: WordDocument) {
 
   function wordText(part: Element, name: string): string {
     if (SILENT.has(name)) return "";
-    if (name === "tab") return "\t";
+    if (name === "tab" || name === "ptab") return "\t";
     if (name === "br" || name === "cr") return attribute(part, "w:type") === "page" ? "" : "\n";
     return name === "txbxContent" ? `[文本框：${inOneLine(part)}]` : textOf(part);
   }

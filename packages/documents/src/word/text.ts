@@ -10,6 +10,7 @@ export function wordText(bytes: Uint8Array): string {
     if (isElement(block, "w:tbl"))
       return reader
         .table(block)
+        .filter((cells) => cells.length > 0)
         .map((cells) => cells.join("\t"))
         .join("\n");
     const { number, text } = reader.paragraph(block);

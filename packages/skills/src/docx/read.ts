@@ -43,6 +43,6 @@ export function readDocument(document: WordDocument, name: string, range?: Block
 }
 
 function showTable(rows: readonly string[][]): string {
-  const lines = rows.map((cells, index) => `  ${index + 1} | ${cells.join(" | ")} |`);
+  const lines = rows.flatMap((cells, index) => (cells.length > 0 ? [`  ${index + 1} | ${cells.join(" | ")} |`] : []));
   return [`表格，${rows.length} 行 × ${Math.max(0, ...rows.map(({ length }) => length))} 列`, ...lines].join("\n");
 }

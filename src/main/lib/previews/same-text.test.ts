@@ -1,3 +1,4 @@
+import { PDFDocument, PDFHexString, type PDFPage } from "@cantoo/pdf-lib";
 import { OfficePackage } from "@velmora/documents/office-package.ts";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { documentText } from "@velmora/documents/text.ts";
@@ -6,9 +7,11 @@ import { addResults } from "@velmora/documents/workbook/missing-results.ts";
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { expect, test } from "vitest";
 import { readDocument } from "../../../../packages/skills/src/docx/read.ts";
+import { withPdf } from "../../../../packages/skills/src/pdf/document.ts";
+import { readPages } from "../../../../packages/skills/src/pdf/read.ts";
 import { readDeck } from "../../../../packages/skills/src/pptx/read.ts";
 import { readWorkbook } from "../../../../packages/skills/src/xlsx/read.ts";
-import { relations, slideOf, slideParts, wordParts, workbookParts, zipOf } from "../files/test-documents.ts";
+import { oldWordOf, relations, slideOf, slideParts, wordParts, workbookParts, zipOf } from "../files/test-documents.ts";
 import { convertPresentation } from "./presentation.ts";
 import { convertSpreadsheet } from "./spreadsheet.ts";
 import { convertWord } from "./word.ts";
@@ -34,7 +37,9 @@ const field = (data: string) =>
 const box = (value: number) =>
   `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${value}"/></w14:checkbox></w:sdtPr><w:sdtContent>${text("?")}</w:sdtContent></w:sdt>`;
 
-test.each<[string, string, string[], Record<string, string>?]>([
+type Case = [name: string, content: string, texts: string[], parts?: Record<string, string>];
+
+const WORD: Case[] = [
   ["two lines in a cell", table([cell(line(run("<w:t>120</w:t><w:br/><w:t>35</w:t>")))]), ["120 35"]],
   ["two paragraphs in a cell", table([cell(line(text("120")) + line(text("35")))]), ["120 35"]],
   [
@@ -137,35 +142,9 @@ test.each<[string, string, string[], Record<string, string>?]>([
         '<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
     },
   ],
-])("Word: %s", async (_, body, texts, parts) => {
-  const bytes = zipOf(wordParts(body, parts));
-  const shown = {
-    read: await documentText(bytes, ".docx"),
-    preview: await convertWord(bytes),
-    skill: readDocument(openDocument(bytes), "a.docx"),
-  };
-  for (const [reader, all] of Object.entries(shown)) {
-    const words = wordsOf(all!);
-    for (const expected of texts) expect(words, reader).toContain(expected);
-  }
-});
+];
 
-test("joined cells keep the others in their columns", async () => {
-  const cells = (...texts: [string, string?][]) => texts.map(([words, look]) => cell(line(text(words)), look));
-  const body = table(
-    cells(["姓名", '<w:gridSpan w:val="2"/>'], ["一月"]),
-    cells(["张三", '<w:vMerge w:val="restart"/>'], ["工资"], ["900"]),
-    cells(["", "<w:vMerge/>"], ["津贴"], ["100"]),
-  );
-  const bytes = zipOf(wordParts(body));
-  expect(await documentText(bytes, ".docx")).toBe("姓名\t\t一月\n张三\t工资\t900\n（同上）\t津贴\t100");
-  expect(readDocument(openDocument(bytes), "a.docx")).toContain(
-    "1 | 姓名 |  | 一月 |\n  2 | 张三 | 工资 | 900 |\n  3 | （同上） |",
-  );
-  expect(await convertWord(bytes)).toMatch(/colspan="2".*rowspan="2"/);
-});
-
-test.each<[string, string, string[], Record<string, string>?]>([
+const SLIDES: Case[] = [
   ["a title on two lines", "<a:p><a:r><a:t>年度</a:t></a:r><a:br/><a:r><a:t>总结</a:t></a:r></a:p>", ["年度 总结"]],
   [
     "a slide's own number",
@@ -181,23 +160,13 @@ test.each<[string, string, string[], Record<string, string>?]>([
       "ppt/notesSlides/notesSlide1.xml": slideOf("<a:p><a:r><a:t>先问好</a:t></a:r></a:p>", "body"),
     },
   ],
-])("PowerPoint: %s", async (_, paragraphs, texts, parts) => {
-  const bytes = zipOf({ ...slideParts(paragraphs), ...parts });
-  const shown = {
-    read: await documentText(bytes, ".pptx"),
-    preview: convertPresentation(bytes, "a.pptx").html,
-    skill: readDeck(openDeck(bytes), "a.pptx"),
-  };
-  for (const [reader, all] of Object.entries(shown)) {
-    for (const expected of texts) expect(wordsOf(all!), reader).toContain(expected);
-  }
-});
+];
 
 const formula = (place: string, content: string, value = "") => `<c r="${place}"><f>${content}</f>${value}</c>`;
 const number = (place: string, value: string) => `<c r="${place}"><v>${value}</v></c>`;
 const sheet1 = "xl/worksheets/_rels/0.xml.rels";
 
-test.each<[string, string, string[], Record<string, string>?]>([
+const WORKBOOKS: Case[] = [
   ["numbers of Java programs", number("A1", "2.0260105123456E13") + number("B1", "3.0"), ["20260105123456 3"]],
   [
     "totals that nobody has calculated yet",
@@ -223,17 +192,154 @@ test.each<[string, string, string[], Record<string, string>?]>([
       "xl/drawings/d.xml": `<d:wsDr xmlns:d="d" xmlns:a="a"><d:txBody><a:p><a:r><a:t>口径：含税</a:t></a:r></a:p></d:txBody></d:wsDr>`,
     },
   ],
-])("Excel: %s", async (_, cells, texts, parts) => {
-  const bytes = zipOf({ ...workbookParts([`<row r="1">${cells}</row>`]), ...parts });
-  const workbook = new Workbook(bytes, "read");
-  addResults(workbook);
-  using book = await OfficePackage.open(bytes);
-  const shown = {
-    read: await documentText(bytes, ".xlsx"),
-    preview: (await convertSpreadsheet(book, "a.xlsx")).html,
-    skill: await readWorkbook(workbook, "a.xlsx", {}),
-  };
-  for (const [reader, all] of Object.entries(shown)) {
+  [
+    "how a name is said, above it",
+    '<c r="A1" t="inlineStr"><is><t>李明</t><rPh sb="0" eb="1"><t>lǐ</t></rPh></is></c><c r="B1"><v>1</v></c>',
+    ["李明 1"],
+  ],
+];
+
+/** Each line has its place, and what follows it is put there after all lines. */
+async function pdfWith(lines: readonly string[], add: (document: PDFDocument, page: PDFPage) => void) {
+  const document = await PDFDocument.create();
+  const page = document.addPage();
+  for (const [index, words] of lines.entries()) page.drawText(words, { x: 50, y: 700 - index * 40, size: 12 });
+  add(document, page);
+  return document.save();
+}
+
+const annotate = (subtype: string, words: string, y: number) => (document: PDFDocument, page: PDFPage) => {
+  const Rect = [120, y, 220, y + 16];
+  const Contents = PDFHexString.fromText(words);
+  page.node.addAnnot(
+    document.context.register(document.context.obj({ Type: "Annot", Subtype: subtype, Rect, Contents })),
+  );
+};
+
+const PDFS: [name: string, make: () => Promise<Uint8Array>, texts: string[]][] = [
+  [
+    "filled fields and ticks",
+    () =>
+      pdfWith(["Name:", "Paid"], (document, page) => {
+        const form = document.getForm();
+        const name = form.createTextField("a");
+        name.setText("Li Ming");
+        name.addToPage(page, { x: 120, y: 696, width: 100, height: 18 });
+        const paid = form.createCheckBox("b");
+        paid.addToPage(page, { x: 120, y: 656, width: 12, height: 12 });
+        paid.check();
+      }),
+    ["Name: Li Ming Paid ☑"],
+  ],
+  [
+    "a list to choose from",
+    () =>
+      pdfWith(["Colour:"], (document, page) => {
+        const list = document.getForm().createOptionList("a");
+        list.addOptions(["red", "blue"]);
+        list.select("blue");
+        list.addToPage(page, { x: 120, y: 690, width: 100, height: 30 });
+      }),
+    ["☐ red", "☑ blue"],
+  ],
+  [
+    "text typed onto the page",
+    () => pdfWith(["Date:", "End"], annotate("FreeText", "3月1日", 698)),
+    ["Date: 3月1日 End"],
+  ],
+  ["a comment", () => pdfWith(["Total"], annotate("Text", "请核对", 698)), ["Total", "批注：请核对"]],
+  [
+    "cells that were written after the others",
+    () =>
+      pdfWith([], (_, page) => {
+        const cells: [string, number, number][] = [
+          ["Name", 50, 700],
+          ["Kind", 150, 700],
+          ["Price", 300, 700],
+          ["Pipe", 50, 680],
+          ["8", 300, 680],
+          ["Tap", 50, 660],
+          ["35", 300, 660],
+          ["PVC", 150, 680],
+          ["brass", 150, 660],
+        ];
+        for (const [words, x, y] of cells) page.drawText(words, { x, y, size: 12 });
+      }),
+    ["Pipe PVC 8 Tap brass 35"],
+  ],
+];
+
+const look = (number: number, ...value: number[]) => Buffer.from(Uint16Array.of(number, ...value).buffer);
+
+const OLD_FILES: [name: string, file: Buffer, texts: string[]][] = [
+  [
+    "ticks of symbol fonts",
+    oldWordOf("(甲(乙\r", { characters: [[1, look(0x6a09, 0, 0xf0fe)], [1], [1, look(0x6a09, 0, 0xf0a8)], [2]] }),
+    ["☑甲☐乙"],
+  ],
+  [
+    "a clause that Word numbers",
+    oldWordOf("付款\r", { paragraphs: [[3, look(0x460b, 1)]], levels: [[37, "第\0条"]] }),
+    ["第一条 付款"],
+  ],
+];
+
+/** What each place shows. Works and chats get the same text. Old files must be saved anew for skills and previews. */
+const READERS: Record<string, (bytes: Uint8Array) => Promise<Record<string, string>>> = {
+  docx: async (bytes) => ({
+    preview: await convertWord(bytes),
+    skill: readDocument(openDocument(bytes), "a.docx"),
+  }),
+  pptx: async (bytes) => ({
+    preview: convertPresentation(bytes, "a.pptx").html,
+    skill: readDeck(openDeck(bytes), "a.pptx"),
+  }),
+  xlsx: async (bytes) => {
+    const workbook = new Workbook(bytes, "read");
+    addResults(workbook);
+    using book = await OfficePackage.open(bytes);
+    return {
+      preview: (await convertSpreadsheet(book, "a.xlsx")).html,
+      skill: await readWorkbook(workbook, "a.xlsx", {}),
+    };
+  },
+  // The preview shows the pages themselves.
+  pdf: async (bytes) => ({ skill: await withPdf(bytes, (pdf) => readPages(pdf, "a.pdf")) }),
+  doc: async () => ({}),
+};
+
+const zipped = (cases: readonly Case[], partsOf: (content: string, parts?: Case[3]) => Record<string, string>) =>
+  cases.map(([name, content, texts, parts]) => [name, () => zipOf(partsOf(content, parts)), texts] as const);
+
+const FILES = {
+  docx: zipped(WORD, wordParts),
+  pptx: zipped(SLIDES, (paragraphs, parts) => ({ ...slideParts(paragraphs), ...parts })),
+  xlsx: zipped(WORKBOOKS, (cells, parts) => ({ ...workbookParts([`<row r="1">${cells}</row>`]), ...parts })),
+  pdf: PDFS,
+  doc: OLD_FILES.map(([name, file, texts]) => [name, () => file, texts] as const),
+};
+
+test.each(
+  Object.entries(FILES).flatMap(([kind, files]) => files.map(([name, make, texts]) => ({ kind, name, make, texts }))),
+)("works, chats, previews and skills read the same in a .$kind file: $name", async ({ kind, make, texts }) => {
+  const bytes = await make();
+  const shown = { read: await documentText(bytes, `.${kind}`), ...(await READERS[kind]!(bytes)) };
+  for (const [reader, all] of Object.entries(shown))
     for (const expected of texts) expect(wordsOf(all!), reader).toContain(expected);
-  }
+});
+
+test("joined cells keep the others in their columns, and rows that were deleted are left out", async () => {
+  const cells = (...texts: [string, string?][]) => texts.map(([words, look]) => cell(line(text(words)), look));
+  const body = table(
+    cells(["姓名", '<w:gridSpan w:val="2"/>'], ["一月"]),
+    cells(["张三", '<w:vMerge w:val="restart"/>'], ["工资"], ["900"]),
+    cells(["", "<w:vMerge/>"], ["津</w:t><w:tab/><w:t>贴"], ["100"]),
+  );
+  const deleted = `<w:tr><w:trPr><w:del/></w:trPr>${cell(line(text("旧")))}</w:tr>`;
+  const bytes = zipOf(wordParts(body.replace("</w:tr>", `</w:tr>${deleted}`)));
+  expect(await documentText(bytes, ".docx")).toBe("姓名\t\t一月\n张三\t工资\t900\n（同上）\t津 贴\t100");
+  expect(readDocument(openDocument(bytes), "a.docx")).toContain(
+    "1 | 姓名 |  | 一月 |\n  3 | 张三 | 工资 | 900 |\n  4 | （同上） |",
+  );
+  expect(await convertWord(bytes)).toMatch(/colspan="2"(?!.*旧).*rowspan="2"/);
 });

@@ -11,7 +11,6 @@ import {
   childElements,
   closest,
   create,
-  descendants,
   type Element,
   insert,
   insertAfter,
@@ -42,9 +41,11 @@ function prepare(bytes: Uint8Array): OfficeFile {
   const hasAsides = file.relations(file.main).some(({ kind }) => /^(header|footer|comments)$/.test(kind));
   // Before anything changes. The library shows notes itself.
   const asides = hasAsides ? createReader(document).sideTexts() : [];
-  writeNumbers(document);
-  writeSigns(document);
   const body = child(file.xml(file.main).documentElement, "w:body")!;
+  // Looked for once, since a document may have a million.
+  const parts = Array.from(body.getElementsByTagName("*"));
+  writeNumbers(document, parts);
+  writeSigns(parts);
   for (const text of asides) if (!/^(脚注|尾注)/.test(text)) insert(body, create(body, "w:p", {}, run(body, text)));
   // Its tree would take up memory while the library makes one of its own.
   file.write(file.main, file.current(file.main));
@@ -55,11 +56,11 @@ const run = (near: Element, text: string) =>
   create(near, "w:r", {}, create(near, "w:t", { "xml:space": "preserve" }, text));
 
 /** A number goes behind the paragraph's properties, where its text begins. The library makes the points of lists itself. */
-function writeNumbers(document: WordDocument): void {
+function writeNumbers(document: WordDocument, parts: readonly Element[]): void {
   const numberOf = readNumbers(document.file, document.findStyle);
-  for (const paragraph of descendants(document.file.xml(document.file.main), "w:p")) {
+  for (const paragraph of parts) {
     // Texts that stand beside the body, each with a copy for old programs.
-    if (closest(paragraph, "mc:AlternateContent")) continue;
+    if (!isElement(paragraph, "w:p") || closest(paragraph, "mc:AlternateContent")) continue;
     const number = numberOf(paragraph, paragraphStyle(document, paragraph));
     const look = child(paragraph, "w:pPr");
     if (!number || number === "-") continue;
@@ -68,22 +69,24 @@ function writeNumbers(document: WordDocument): void {
   }
 }
 
-function writeSigns({ file }: WordDocument): void {
-  const body = file.xml(file.main).documentElement!;
-  for (const node of descendants(body, "w:ruby")) replace(node, childElements(child(node, "w:rubyBase"), "w:r"));
-  // Fields that Word wrote in the short form, and formulas on a line of their own.
-  for (const name of ["w:fldSimple", "m:oMathPara"] as const)
-    for (const node of descendants(body, name)) replace(node, childElements(node));
-  for (const node of Array.from(body.getElementsByTagName("*"))) {
+function writeSigns(parts: readonly Element[]): void {
+  for (const node of parts) {
+    if (isElement(node, "w:ruby")) replace(node, childElements(child(node, "w:rubyBase"), "w:r"));
+    // Fields that Word wrote in the short form, and formulas on a line of their own.
+    else if (isElement(node, "w:fldSimple") || isElement(node, "m:oMathPara")) replace(node, childElements(node));
+  }
+  for (const node of parts) {
     const text = isElement(node, "m:oMath") ? formulaText(node) : signText(node);
     const { parentNode: parent } = node;
     if (text === undefined || !parent) continue;
-    if (isElement(node, "w:t")) node.textContent = text;
-    else if (isElement(node, "w:fldChar")) insert(parent, create(node, "w:t", {}, text), node);
+    if (isElement(node, "w:t")) {
+      if (text !== node.textContent) node.textContent = text;
+    } else if (isElement(node, "w:fldChar")) insert(parent, create(node, "w:t", {}, text), node);
     else replace(node, [closest(node, "w:r") ? create(node, "w:t", {}, text) : run(node, text)]);
   }
   // Its tick is a text now.
-  for (const node of descendants(body, "w:instrText")) if (/FORMCHECKBOX/.test(node.textContent ?? "")) remove(node);
+  for (const node of parts)
+    if (isElement(node, "w:instrText") && /FORMCHECKBOX/.test(node.textContent ?? "")) remove(node);
 }
 
 function replace(node: Element, others: readonly Element[]): void {
