@@ -60,6 +60,13 @@ test("a table that was written column by column is read row by row", () => {
   );
 });
 
+test("figures below one another in a cell stand beside their words", () => {
+  const cell = (texts: string[], x: number) => texts.map((text, index) => piece(text, x, index * 15));
+  expect(layOutPage([...cell(["", "收入", "成本"], 0), ...cell(["￥", "120", "96"], 100)])).toBe(
+    "￥\n收入\t120\n成本\t96",
+  );
+});
+
 test("the two columns of a paper are read one after the other", () => {
   const column = (text: string, x: number) =>
     Array.from({ length: 20 }, (_, index) => piece(text.repeat(10), x, index * 15));

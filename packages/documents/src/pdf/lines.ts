@@ -108,6 +108,11 @@ function isWrapped(block: Block): boolean {
 /** Some programs write a table column by column: then the lines of one height are its rows. */
 function partRow(row: Block[]): Block[][] {
   const [first] = row;
+  // Figures below one another are no text that was wrapped.
+  const figures = row.find((block) => block.length > 2 && block.every(({ text }) => isFigure(text)));
+  const beside = (block: Block, { y, size }: Line) => block.filter((line) => Math.abs(line.y - y) < size * 0.5);
+  if (figures && row.every((block) => block.every((line) => beside(figures, line).length > 0)))
+    return figures.map((line) => row.map((block) => beside(block, line)).filter(({ length }) => length > 0));
   const isAligned = row.every(
     (block) =>
       block.length === first!.length && block.every(({ y, size }, at) => Math.abs(y - first![at]!.y) < size * 0.5),
