@@ -1,4 +1,5 @@
 // Rows that come in between. Formulas, names, charts, rules and merged cells follow.
+import { cellName } from "@velmora/documents/workbook/addresses.ts";
 import { moveRows } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
@@ -52,9 +53,11 @@ function moveCells(sheet: Sheet, from: number, count: number): void {
 }
 
 /** What lies around the cells and names them by their places. */
-function moveFrame({ file }: Workbook, sheet: Sheet, from: number, count: number): void {
+function moveFrame({ file, printedHeads }: Workbook, sheet: Sheet, from: number, count: number): void {
+  const head = printedHeads.get(sheet);
+  if (head && head >= from) printedHeads.set(sheet, head + count);
   const move = (element: Element) => {
-    for (const name of ["ref", "sqref"]) {
+    for (const name of ["ref", "sqref", "activeCell"]) {
       const areas = attribute(element, name);
       if (areas) setAttribute(element, name, moveRows(areas, from, count));
     }
@@ -62,6 +65,7 @@ function moveFrame({ file }: Workbook, sheet: Sheet, from: number, count: number
   const all = (root: Element) => [root, ...Array.from(root.getElementsByTagName("*"))];
   for (const element of all(sheet.root)) {
     move(element);
+    if (element.localName === "pane") keepFrozen(element, from, count);
     if (element.localName === "sqref") element.textContent = moveRows(element.textContent ?? "", from, count);
     const id = Number(attribute(element, "id"));
     if (element.localName === "brk" && id >= from - 1 && element.parentNode?.nodeName.endsWith("rowBreaks"))
@@ -80,4 +84,12 @@ function moveFrame({ file }: Workbook, sheet: Sheet, from: number, count: number
       file.write(target, xml);
     }
   }
+}
+
+/** What was in view stays so if rows come in above it, such as the column names below a new title. */
+function keepFrozen(pane: Element, from: number, count: number): void {
+  const rows = Number(attribute(pane, "ySplit") ?? 0);
+  if (!attribute(pane, "state")?.startsWith("frozen") || from > rows) return;
+  setAttribute(pane, "ySplit", rows + count);
+  setAttribute(pane, "topLeftCell", moveRows(attribute(pane, "topLeftCell") ?? cellName(rows + 1, 1), from, count));
 }

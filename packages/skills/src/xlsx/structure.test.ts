@@ -175,6 +175,24 @@ test("a sheet that others refer to is only deleted if their results are kept, an
   expect(() => change(hidden, { op: "deleteSheet", sheet: "汇总" })).toThrow("至少要留一张看得见的工作表");
 });
 
+test("a month that is written over the column with the total is reported to whoever refers to the total", () => {
+  const table = [
+    ["科目", "1月", "合计"],
+    ["房租", 5, "=SUM(B2:B2)"],
+  ];
+  const { workbook } = change(
+    new Workbook(blankWorkbook()),
+    { op: "addSheet", name: "费用", rows: table },
+    { op: "addSheet", name: "月报", rows: [["=费用!C2", "=费用!B2"]] },
+  );
+  const value = [
+    ["2月", "合计"],
+    [7, "=SUM(B2:C2)"],
+  ];
+  const { lines } = change(workbook, { op: "set", sheet: "费用", cell: "C1", value });
+  expect(lines[0]).toContain("C 列的内容移到了别的列，月报!A1 还引用着原来的位置");
+});
+
 test("if a sheet for a new month is added, formulas that sum up the other months are reported", () => {
   const months = ["1月", "2月"].map((name): WorkbookOperation => ({ op: "addSheet", name, rows: [["金额"], [5]] }));
   const rows = [["=SUM('1月:2月'!A2)", "=SUM('1月'!A2,'2月'!A2)"]];
