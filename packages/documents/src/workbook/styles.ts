@@ -23,6 +23,7 @@ export interface Look {
   size?: number;
   /** Colours are six hexadecimal digits. */
   color?: string;
+  /** A colour, or "none". */
   fill?: string;
   /** Thin lines around the cell, or under it only. */
   border?: "all" | "bottom" | "none";
@@ -108,8 +109,9 @@ export class Styles {
       const { fill } = look;
       part("x:fills", "fillId", "applyFill", (entry) => {
         for (const old of childElements(entry)) remove(old);
-        const color = create(entry, "x:fgColor", { rgb: `FF${fill}` });
-        entry.appendChild(create(entry, "x:patternFill", { patternType: "solid" }, color));
+        const color = fill === "none" ? [] : [create(entry, "x:fgColor", { rgb: `FF${fill}` })];
+        const patternType = color.length > 0 ? "solid" : "none";
+        entry.appendChild(create(entry, "x:patternFill", { patternType }, ...color));
       });
     }
     if (look.border !== undefined) part("x:borders", "borderId", "applyBorder", (border) => changeBorder(border, look));

@@ -14,7 +14,8 @@ const RULES: Partial<Record<string, (issue: z.core.$ZodIssue) => string>> = {
     const { expected, input } = issue as z.core.$ZodIssueInvalidType;
     return input === undefined ? "缺少这一项" : `应为 ${expected}`;
   },
-  too_small: () => "从 1 开始",
+  invalid_value: (issue) => `可用的有 ${(issue as z.core.$ZodIssueInvalidValue).values.join("、")}`,
+  too_small: ({ input }) => (typeof input === "number" ? "从 1 开始" : "不能为空"),
 };
 
 /** `source` is a file, or "-" for what the shell hands over. */

@@ -7,7 +7,8 @@ import { findTable } from "../table.ts";
 import { dressTable } from "../table-look.ts";
 import { operation, text } from "./operation.ts";
 
-const color = text.check(z.regex(/^#?[0-9a-f]{6}$/i));
+const color = text.check(z.regex(/^#?[0-9a-f]{6}$/i, '应为六位颜色，如 "C00000"'));
+const fill = text.check(z.regex(/^(#?[0-9a-fA-F]{6}|none)$/, '应为六位颜色，如 "FFF2CC"；去掉底色写 "none"'));
 
 export const lookOperations = [
   operation("format", {
@@ -19,7 +20,7 @@ export const lookOperations = [
       italic: z.optional(z.boolean()),
       size: z.optional(z.number()),
       color: z.optional(color),
-      fill: z.optional(color),
+      fill: z.optional(fill),
       border: z.optional(z.enum(["all", "bottom", "none"])),
       align: z.optional(z.enum(["left", "center", "right"])),
       wrap: z.optional(z.boolean()),
@@ -34,7 +35,12 @@ export const lookOperations = [
       const plain = (given: string | undefined) => given?.replace("#", "").toUpperCase();
       const isOverTable = look.align === "center" && isTitle(workbook, sheet, area);
       const align = isOverTable ? ("centerContinuous" as const) : look.align;
-      const change = { ...look, align, color: plain(look.color), fill: plain(look.fill) };
+      const change = {
+        ...look,
+        align,
+        color: plain(look.color),
+        fill: look.fill === "none" ? look.fill : plain(look.fill),
+      };
       for (let column = area.left; column <= area.right; column++) {
         if (width !== undefined) sheet.setWidth(column, width);
         for (let row = area.top; row <= area.bottom && Object.keys(look).length > 0; row++) {

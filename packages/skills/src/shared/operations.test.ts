@@ -1,0 +1,21 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { workbookOperation } from "../xlsx/edit.ts";
+import { readOperations } from "./operations.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "operations-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+// The agent has nothing but this line to put its operation right.
+test.each([
+  [{ op: "format", sheet: "表", range: "A1", fill: "yellow" }, 'fill：应为六位颜色，如 "FFF2CC"；去掉底色写 "none"'],
+  [{ op: "format", sheet: "表", range: "A1", border: "thick" }, "border：可用的有 all、bottom、none"],
+  [{ op: "insertRows", sheet: "表", before: 0 }, "before：从 1 开始"],
+  [{ op: "insertRows", sheet: "表", before: 1, rows: [] }, "rows：不能为空"],
+])("the refusal of %o says what is right", (operation, words) => {
+  const file = join(folder, "操作.json");
+  writeFileSync(file, JSON.stringify(operation));
+  expect(() => readOperations(file, workbookOperation)).toThrow(`第 1 个操作的 ${words}。什么都没有改动。`);
+});
