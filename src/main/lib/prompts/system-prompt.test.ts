@@ -99,6 +99,7 @@ test("what only serves the task is kept out of the workspace's files, wherever t
 test("a workspace in the user's own folder keeps its knowledge in its AGENTS.md", () => {
   const prompt = build(local);
   expect(prompt).toContain("- 项目根目录（工作目录）: /home/lin/site——");
+  expect(prompt).toMatch(/cwd）: \/home\/lin\/site（.+“工作区根目录”也指它/);
   expect(prompt).toContain("自称是 Velmora Agent。长期有效的项目知识写入项目根目录的 AGENTS.md");
   expect(headings(prompt)).not.toContain("## 文档输出与知识管理");
   expect(prompt).not.toContain("PROJECT.md");
