@@ -24,6 +24,10 @@ export interface FormulaPlace {
   isOfSheet?: boolean;
 }
 
+/** As people know the place, such as "月报!B2". */
+export const nameOfPlace = ({ sheet, row, column, name, kind }: FormulaPlace): string =>
+  sheet && row && column ? `${sheet.name}!${cellName(row, column)}` : (name ?? kind);
+
 const FORMULA_PARTS = ["f", "formula", "formula1", "formula2", "calculatedColumnFormula", "totalsRowFormula"];
 
 export function formulaPlaces(workbook: Workbook): FormulaPlace[] {

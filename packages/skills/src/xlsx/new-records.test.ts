@@ -166,11 +166,10 @@ test("reports include records that are added at the end, but formulas for a part
 });
 
 test("the totals of an account book don't count as records", () => {
-  const by = { op: "summary", from: "整理", name: "按月", by: ["日期:月"] } as const;
   const { workbook } = change(
     saved({ 表: ACCOUNT }),
     { op: "tidy", from: "表", name: "整理" },
-    { ...by, values: [{ column: "借方", calc: "sum" }] },
+    { op: "summary", from: "整理", name: "按月", by: ["日期:月"], values: [{ column: "借方", calc: "sum" }] },
   );
   expect(column(workbook, "B", "按月")).toEqual(["借方合计", "50", "30", "80"]);
 });

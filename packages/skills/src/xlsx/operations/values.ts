@@ -1,12 +1,15 @@
 // Operations that write values and formulas into cells.
-import { type Area, areaName, readArea, readCell } from "@velmora/documents/workbook/addresses.ts";
+import { type Area, areaName, columnName, readArea, readCell } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
+import { type FormulaPlace, formulaPlaces, nameOfPlace } from "../formula-places.ts";
+import { nameSome } from "../insert-rows.ts";
 import { keepPivotsWhole } from "../pivots.ts";
+import { areasNamed } from "../record-formulas.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
-import { operation, scalar, text } from "./operation.ts";
+import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { joinRecords } from "./records.ts";
 import { areaFrom, put, putAll, tellTextNumbers } from "./writing.ts";
 
@@ -35,11 +38,17 @@ export const valueOperations = [
       const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
       if (Array.isArray(value) && !sheet.cell(row, column)) editing.later(() => joinTable(workbook, sheet, area));
       const onTable = joinRecords(editing, sheet, area, rows);
+      const moved = tellMoved(workbook, sheet, area, rows);
       // A single null empties the cell. In a list of rows, it leaves the cell as it is.
       if (value === null) put(editing, sheet, row, column, null, lookOf(column));
       else putAll(editing, sheet, row, column, rows, lookOf);
       editing.later(() => makeRoom(workbook, sheet, area));
-      const notes = [tellUnprinted(workbook, sheet, area), onTable, tellTextNumbers(workbook, sheet, area, rows)];
+      const notes = [
+        tellUnprinted(workbook, sheet, area),
+        onTable,
+        moved,
+        tellTextNumbers(workbook, sheet, area, rows),
+      ];
       return `写入 ${name}!${areaName(area)}${notes.join("")}`;
     },
   }),
@@ -69,6 +78,31 @@ function lookAbove(workbook: Workbook, sheet: Sheet, row: number, column: number
   const above = sheet.cell(row - 1, column);
   const isName = typeof workbook.value(above) === "string" && workbook.styles.isBold(above?.style);
   return isName ? undefined : above?.style;
+}
+
+/**
+ * Columns can't be inserted. For a new month, agents write it over the column with the total, and the total beside it.
+ * Formulas outside then refer to the month. The name of the total, which is in another column now, shows this.
+ */
+function tellMoved(workbook: Workbook, sheet: Sheet, area: Area, rows: readonly (readonly Scalar[])[]): string {
+  const names = area.bottom > area.top ? rows[0]! : [];
+  const moved = names.flatMap((name, at) => {
+    const before = workbook.value(sheet.cell(area.top, area.left + at));
+    return typeof before === "string" && before !== name && names.includes(before) ? area.left + at : [];
+  });
+  if (moved.length === 0) return "";
+  const isWritten = ({ row = 0, column = 0, ...place }: FormulaPlace) =>
+    place.sheet === sheet && isTogether(area, { top: row, bottom: row, left: column, right: column });
+  const users = formulaPlaces(workbook).filter((place) => {
+    const named = areasNamed(place.text, sheet.name, place.sheet?.name);
+    const isMeant = named.some(
+      (one) => one && one.bottom > area.top && moved.some((column) => one.left <= column && one.right >= column),
+    );
+    return isMeant && !place.isOfSheet && !isWritten(place);
+  });
+  if (users.length === 0) return "";
+  const letters = moved.map(columnName).join("、");
+  return `。注意：${letters} 列的内容移到了别的列，${nameSome(new Set(users.map(nameOfPlace)))} 还引用着原来的位置，要跟着改`;
 }
 
 function tellUnprinted(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): string {
