@@ -47,6 +47,10 @@ const SMALLEST_SIZE = 14;
 /** Pictures need this line height, because an exact one would cut them off. */
 const PICTURE_LINE = { line: 240, lineRule: "auto" } as const;
 
+/** The addressees of a letter and its last greeting aren't indented. */
+const standsAtMargin = (text: string, isFirst: boolean) =>
+  (isFirst && /[:：]$/.test(text)) || /^敬礼[!！]?$/.test(text);
+
 /** `closing` ends the text itself, and stands before attachments that begin on a page of their own. */
 export function createBlocks(content: Root, frame: Frame, closing: readonly Paragraph[] = []) {
   const notes = new Map<string, number>();
@@ -74,10 +78,8 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
         return [
           new Paragraph({
             ...frame.text,
-            // The addressees of a letter aren't indented.
-            ...(!previous &&
-              frame.text.style &&
-              /[:：]$/.test(plainText(node)) && { indent: { firstLineChars: 0, firstLine: 0 } }),
+            ...(frame.text.style &&
+              standsAtMargin(plainText(node), !previous) && { indent: { firstLineChars: 0, firstLine: 0 } }),
             ...(node.children.some(({ type }) => type === "image") && { spacing: PICTURE_LINE }),
             ...style,
             children: inlines(node.children),

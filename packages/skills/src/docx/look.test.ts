@@ -47,15 +47,15 @@ const looksOf = (element: Element) => ({
 });
 
 test("a new document gets the formatting that its draft asks for, without cutting off pictures and titles", async () => {
-  const bytes = await makeDocument(DRAFT, "-");
+  const bytes = await makeDocument(`${DRAFT}\n此致\n\n敬礼！`, "-");
   expectWhole(bytes);
   const { findStyle, file, blocks } = openDocument(bytes);
   expect(looksOf(findStyle("Title")!)).toMatchObject({ fonts: ["黑体"], sizes: ["44"] });
   expect(descendants(findStyle("BodyText")!, "w:ind").map((entry) => attribute(entry, "w:firstLineChars"))).toEqual([
     "200",
   ]);
-  // The addressees aren't indented.
-  expect(blocks.map((block) => descendants(block, "w:ind").length)).toEqual([0, 1, 0]);
+  // The addressees and the last greeting aren't indented.
+  expect(blocks.map((block) => descendants(block, "w:ind").length)).toEqual([0, 1, 0, 0, 1]);
   const distances = descendants(file.xml("word/styles.xml"), "w:spacing").filter((entry) => attribute(entry, "w:line"));
   expect(distances.filter((entry) => !attribute(entry, "w:lineRule"))).toEqual([]);
 });
