@@ -135,11 +135,31 @@ it("shows a resumed run once, in the answer that it goes on with", async () => {
 
   // After a message that has joined the run, the agent is shown at work below it.
   const content = [{ type: "text" as const, text: "等等" }];
-  const joined = { type: "user" as const, uuid: "joined", parent_tool_use_id: null, message: { content } };
+  const message = { content };
+  const _createdAt = run.startedAt + 3 * 60_000;
+  const joined = { type: "user" as const, uuid: "joined", parent_tool_use_id: null, message, _createdAt };
   await tell({ kind: "sdk_message", message: joined });
   await page.locator('[data-message-id="joined"]').waitFor();
-  await page.locator("[data-from=assistant] [data-agent-running]:not([data-agent-live] *)").waitFor();
+  const below = page.locator("[data-from=assistant]:not([data-agent-live] *)", {
+    has: page.locator("[data-agent-running]"),
+  });
+  await below.waitFor();
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
+  const joinedAt = await page.locator('[data-message-id="joined"] .message-time').innerText();
+  expect(await below.locator(".message-time").innerText()).toBe(joinedAt);
+});
+
+it("tells whose words begin a work that another one has handed on", async () => {
+  await open("reply=run", "launch-venue");
+  const said = page.locator('[data-message-role="user"]');
+  for (const text of ["比较三个场地", "也看看交通"]) {
+    await say(text);
+    await isRunning(true);
+    await isRunning(false);
+  }
+  await said.nth(1).waitFor();
+  expect(await said.getByText("由Velmora分派").count()).toBe(1);
+  await said.first().getByText("由Velmora分派").waitFor();
 });
 
 it("creates one branch, however often the button is clicked until it opens", async () => {

@@ -44,6 +44,7 @@ import { useFoundPlace } from "./found-place.ts";
 import { MessageRow } from "./message-row.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
 import { useMergedMessages } from "./messages/merge-messages.ts";
+import { getMessageCreatedAt } from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import { ToolReportsProvider, useToolReports } from "./messages/tool-results.ts";
 import { hasEnded } from "./messages/turn-blocks.ts";
@@ -98,6 +99,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
                     sessionId={sessionId}
                     hasAnswer={lastAnswer(turns.live) !== undefined}
                     goesOn={lastAnswer([...turns.settled, ...turns.live]) !== undefined}
+                    askedAt={findAskedAt([...turns.settled, ...turns.live])}
                   />
                   {isLoaded && <UnplacedWorkflowCards />}
                 </WorkflowDraftPlacement>
@@ -219,6 +221,12 @@ function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentPr
 function lastAnswer(turns: AgentTurn[]): AgentTurn | undefined {
   const last = turns.findLast((turn) => turn.type !== "system");
   return last?.type === "assistant-turn" ? last : undefined;
+}
+
+/** Returns the time of the person's last message if it is still unanswered. */
+function findAskedAt(turns: AgentTurn[]): number | undefined {
+  const last = turns.findLast((turn) => turn.type !== "system");
+  return last?.type === "user" ? getMessageCreatedAt(last.message).createdAt : undefined;
 }
 
 const countUserItems = (turns: AgentTurn[]) => turns.filter((turn) => turn.type === "user").length;

@@ -35,7 +35,10 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
       return (
         <>
           <ReportedWorkflowCards message={turn.message} />
-          {row("user", <UserMessageRow message={turn.message} isStopped={state.isStopped} />)}
+          {row(
+            "user",
+            <UserMessageRow message={turn.message} isFirst={turnNumber === 1} isStopped={state.isStopped} />,
+          )}
           <DelegationTaskList messageUuid={turn.message.uuid} />
         </>
       );

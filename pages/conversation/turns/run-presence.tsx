@@ -21,10 +21,12 @@ interface RunPlaceholderProps {
   hasAnswer: boolean;
   /** Whether the run will go on with the last answer, as after a pause or a failure. */
   goesOn: boolean;
+  /** When the person has said something that isn't answered yet. It may be later than the run's start. */
+  askedAt?: number;
 }
 
 /** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
-export function RunPlaceholder({ sessionId, hasAnswer, goesOn }: RunPlaceholderProps) {
+export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPlaceholderProps) {
   const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
@@ -41,7 +43,7 @@ export function RunPlaceholder({ sessionId, hasAnswer, goesOn }: RunPlaceholderP
   if (goesOn) return content;
   return (
     <MessageItem from="assistant">
-      <TurnHeader model={model ?? modelId} createdAt={startedAt} />
+      <TurnHeader model={model ?? modelId} createdAt={startedAt && Math.max(startedAt, askedAt ?? 0)} />
       {content}
     </MessageItem>
   );

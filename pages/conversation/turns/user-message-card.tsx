@@ -19,7 +19,7 @@ import { UserMessageContent } from "../../rendering/parts/user-message-content.t
 import { type AttachedFile, readMessage } from "../../rules/message-parts.ts";
 import type { QuotedBlockChip } from "../../rules/selection-quotes.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
-import { cloudUserAtom, userProfileAtom } from "../../state/sessions.ts";
+import { cloudUserAtom, sessionsByIdAtom, userProfileAtom } from "../../state/sessions.ts";
 import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { AttachedImages } from "./attached-images.tsx";
 import { ChangeAction } from "./change-action.tsx";
@@ -37,13 +37,15 @@ import { STOPPED } from "./run-summary.tsx";
 
 interface UserMessageProps {
   message: SDKMessage;
+  isFirst: boolean;
   /** Whether the run was stopped before the agent had written anything. */
   isStopped: boolean;
 }
 
-export const UserMessageRow = memo(({ message, isStopped }: UserMessageProps) => {
+export const UserMessageRow = memo((props: UserMessageProps) => {
+  const { message } = props;
   const text = getMessageText(message) ?? "";
-  if (!isWorkflowResultText(text)) return <UserMessageCard message={message} isStopped={isStopped} />;
+  if (!isWorkflowResultText(text)) return <UserMessageCard {...props} />;
   return (
     <p role="note" className="ml-[46px] flex gap-2 text-ink-soft text-sm">
       <Workflow aria-hidden className="mt-0.5 size-4 shrink-0" />
@@ -52,7 +54,7 @@ export const UserMessageRow = memo(({ message, isStopped }: UserMessageProps) =>
   );
 });
 
-function UserMessageCard({ message, isStopped }: UserMessageProps) {
+function UserMessageCard({ message, isFirst, isStopped }: UserMessageProps) {
   const { userName, avatar } = useAtomValue(userProfileAtom);
   const cloudUser = useAtomValue(cloudUserAtom);
   const { sessionId, resend } = useConversationActions();
@@ -80,6 +82,7 @@ function UserMessageCard({ message, isStopped }: UserMessageProps) {
             <span className="flex items-center gap-2 text-ink-soft text-xs tabular-nums">
               {createdAt !== undefined && <span className="message-time">{formatMessageTime(createdAt)}</span>}
               {isFromTask && <AutomationOriginBadge />}
+              {isFirst && sessionId && <HandedOnNote sessionId={sessionId} />}
             </span>
           )}
         </span>
@@ -122,6 +125,11 @@ function UserMessageCard({ message, isStopped }: UserMessageProps) {
       )}
     </MessageItem>
   );
+}
+
+/** An agent has written the first message of a work that it has handed on, not the person. */
+function HandedOnNote({ sessionId }: { sessionId: string }) {
+  return useAtomValue(sessionsByIdAtom).get(sessionId)?.sourceDelegationId && "由Velmora分派";
 }
 
 const CHIP = "inline-flex h-8 max-w-80 items-center gap-1.5 rounded-md border border-line bg-raised px-2.5 text-xs";
