@@ -203,13 +203,11 @@ const OWN_TAB = Optional(
 );
 const TAB = Optional(text("Optional tab id. Defaults to the Agent working tab."));
 const FRESH = "reference from the latest BrowserObserve or BrowserFind result.";
+/** Short, because it stands in each request once for every action. The system prompt says more. */
 const OBSERVE_AFTER = Optional(
   Type.Object(
-    { maxElements: numberIn(20, 400, "Maximum elements to return. Defaults to 240.") },
-    {
-      description:
-        "Pass {} to see the effect in the same call instead of observing afterwards: waits until the page is at rest, then returns the new and changed elements. Refs that you already have stay valid, unless the page itself was replaced.",
-    },
+    { maxElements: numberIn(20, 400, "Defaults to 240.") },
+    { description: "Pass {} to get the new and changed elements in the same answer. Refs that you have stay valid." },
   ),
 );
 const DESTINATIONS =
