@@ -1,21 +1,33 @@
 // The text of a web page: a line for each paragraph and each row of a table, with a tab between its cells.
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { isMarkupTable, parseMarkupTable } from "./markup-table.ts";
 import { readEntities } from "./xml-text.ts";
 
 const UNSEEN = /<!--[\s\S]*?-->|<!\[[\s\S]*?\]>|<(style|script|title|xml)\b[\s\S]*?<\/\1>/gi;
-const ENDS_LINE = /<(?:br|\/p|\/div|\/h\d|\/li|\/tr)\b[^>]*>/gi;
+const ENDS_LINE = /<(?:br|\/p|\/div|\/h\d|\/li|\/tr|\/td|\/th)\b[^>]*>/gi;
+/** Those around others only lay out the page. */
+const INNERMOST_TABLE = /<table\b(?:(?!<table\b)[\s\S])*?<\/table>/gi;
 
 export function markupText(page: string): string {
   if (!/<\w+[^>]*>/.test(page)) return page;
+  // As Excel 2003 wrote it.
+  if (/<(?:\w+:)?Workbook\b/.test(page) && isMarkupTable(page)) return tableText(page);
   const text = page
     .replace(UNSEEN, "")
+    .replace(INNERMOST_TABLE, (table) =>
+      escapeMarkup(tableText(table)).replace(/.+/g, (row) => `<p>${row.replaceAll("\t", "&#9;")}</p>`),
+    )
     .replace(/\s+/g, " ")
-    // Paragraphs inside of a cell don't start a new line.
-    .replace(/<t[dh]\b[\s\S]*?<\/t[dh]>/gi, (cell) => `${cell.replace(ENDS_LINE, " ")}\t`)
     .replace(ENDS_LINE, "\n")
     .replace(/<[^>]+>/g, "");
   return readEntities(text)
     .split("\n")
-    .map((line) => line.replace(/ *\t */g, "\t").trim())
+    .map((line) => line.replace(/^ +|\s+$/g, ""))
     .filter(Boolean)
     .join("\n");
 }
+
+const tableText = (table: string) =>
+  parseMarkupTable(table)
+    .map((row) => row.map((cell) => cell.replace(/\s*\n\s*/g, " / ")).join("\t"))
+    .join("\n");

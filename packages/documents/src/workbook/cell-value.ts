@@ -3,7 +3,7 @@ import { readEntities } from "../xml-text.ts";
 import type { Cell } from "./cells.ts";
 import { numberText } from "./engine/number-text.ts";
 import { decodeEscapes } from "./texts.ts";
-import { CellError, readMoment, type Value } from "./values.ts";
+import { CellError, DAYS_TO_1904, readMoment, type Value } from "./values.ts";
 
 /** `textOf` gives the texts that cells share, by their numbers. */
 export function readValue({ type, value, inline }: Cell, textOf: (number: number) => string, from1904: boolean): Value {
@@ -36,8 +36,6 @@ function plainInline(xml: string): string {
 export function hasResult({ value, type }: Cell): boolean {
   return Boolean(value) || (value === "" && type === "str");
 }
-
-const DAYS_TO_1904 = 1462;
 
 /** As Excel shows it. A number without a format is written out in full, since it may be that of an order. */
 export function shownText(value: Value, format: string, from1904: boolean): string {

@@ -14,7 +14,7 @@ export class CellError {
 const DAY_MS = 86_400_000;
 /** Day 0 of the usual count; some workbooks from old Macs begin in 1904. */
 const DAY_ZERO = Date.UTC(1899, 11, 30);
-const DAYS_TO_1904 = 1462;
+export const DAYS_TO_1904 = 1462;
 
 /** Of a date that is no day but a time, hours are what counts. */
 export function timeText(days: number): string {

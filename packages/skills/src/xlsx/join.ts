@@ -3,6 +3,7 @@ import { basename, extname } from "node:path";
 import type { Area } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { DAYS_TO_1904 } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
@@ -31,8 +32,6 @@ export interface Joining {
   columns: string[];
   header?: number;
 }
-
-const DAYS_TO_1904 = 1462;
 
 interface Source {
   workbook: Workbook;

@@ -53,10 +53,13 @@ test("nobody waits for ever for a document that can't be read to its end", async
   expect(await extract("endless.rtf", "{\\rtf1 text}")).toBe("text");
 });
 
-test("a web page that some system calls a Word document is read without its markup", async () => {
+test("web pages that some systems call Word documents or workbooks are read without its markup", async () => {
   const page =
     "<html><style>p{}</style><body><p>通知&nbsp;</p><table><tr><td><p>姓名</p></td><td>分数</td></tr></table></body></html>";
   expect(await extract("export.doc", page)).toBe("通知\n姓名\t分数");
+  const table =
+    '<table><tr><td rowspan="2">一月</td><td colspan="2"><p>120</p><p>35</p></td><td>a&lt;b</td></tr><tr><td>9</td></tr></table>';
+  expect(await extract("export.xls", table)).toBe("一月\t120 / 35\t\ta<b\n\t9");
 });
 
 /** 姓名,城市 as Excel saves it on a Chinese Windows. */

@@ -25,9 +25,10 @@ const MOST_CHARACTERS = 50_000_000;
 /** A damaged file may keep its reader busy for ever. Very long ones take a minute. */
 const TIME_LIMIT_MS = 5 * 60_000;
 
-/** Whether the file's text can only be read with a reader of its own. */
+/** Whether the file's text can only be read with a reader of its own. Some systems write web pages and call them ".xls". */
 export function isDocument(path: string): boolean {
-  return DOCUMENTS.has(extname(path).toLowerCase());
+  const extension = extname(path).toLowerCase();
+  return DOCUMENTS.has(extension) || extension === ".xls";
 }
 
 const texts = new Map<string, { state: string; text: string }>();
@@ -35,7 +36,7 @@ const atWork = new Map<string, Promise<string>>();
 
 /** The text may be empty, for instance if the pages are scanned. */
 export async function extractTextFromFile(path: string): Promise<string> {
-  if (!isDocument(path)) return readText(path);
+  if (!DOCUMENTS.has(extname(path).toLowerCase())) return readText(path);
   const { mtimeMs, size } = await stat(path);
   const state = `${mtimeMs} ${size}`;
   const known = texts.get(path);
@@ -104,6 +105,7 @@ async function readText(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
   const bytes = await readFile(path);
   if (TEXTS.has(extension)) return decodeText(bytes);
+  if (extension === ".xls" && !isBinary(bytes)) return markupText(decodeText(bytes));
   console.warn(`[文档解析] 未知格式 ${extension}，尝试作为文本读取: ${path}`);
   if (/^\.hei[cf]$/.test(extension)) throw new Error(IPHONE_PHOTO);
   if (ARCHIVE.test(extension)) throw new Error("这是压缩包：请先解压，再读取里面的文件");

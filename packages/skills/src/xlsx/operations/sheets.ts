@@ -1,11 +1,12 @@
 // Operations on whole sheets.
+
+import { isMarkupTable, parseMarkupTable } from "@velmora/documents/markup-table.ts";
 import { percentFormat, readMoment, readNumber } from "@velmora/documents/workbook/values.ts";
 import * as z from "zod/mini";
 import { readText } from "../../shared/files.ts";
 import { parseCsv } from "../csv.ts";
 import { sumsWithout } from "../formula-places.ts";
 import { nameSome } from "../insert-rows.ts";
-import { isMarkupTable, parseMarkupTable } from "../markup-table.ts";
 import { deleteSheet, hideSheet, renameSheet } from "../structure.ts";
 import { dressTable } from "../table-look.ts";
 import { tableArea } from "./looks.ts";

@@ -1,4 +1,5 @@
 // Functions for dates and times. A date is the number of days since 1900, and a time is a part of a day.
+import { DAYS_TO_1904 } from "../../values.ts";
 import { type Call, ofNumbers, ofValues, type Rules } from "../call.ts";
 import { numberText } from "../number-text.ts";
 import { FAULT, type Scalar, tidy, toNumber, toText } from "../values.ts";
@@ -7,7 +8,6 @@ import { round } from "./maths.ts";
 const DAY_MS = 86_400_000;
 /** The number of January 1, 1970. */
 const EPOCH = 25_569;
-const DAYS_TO_1904 = 1462;
 /** The number of February 29, 1900, which only exists in Excel. */
 const LEAP_MISTAKE = 60;
 const LAST_DAY = 2_958_465;

@@ -1,5 +1,5 @@
 // Tables that web systems export as pages, or as the XML of Excel 2003, and call ".xls".
-import { readEntities } from "@velmora/documents/xml-text.ts";
+import { readEntities } from "./xml-text.ts";
 
 export function isMarkupTable(text: string): boolean {
   return /^\s*</.test(text) && /<(?:\w+:)?(?:table|worksheet)\b/i.test(text);
@@ -36,7 +36,7 @@ export function parseMarkupTable(text: string): string[][] {
       for (let at = column; at <= right; at++) taken[at] = rows.length - 1 + below;
       row![column] = "";
     } else if (isInCell && !name) row![column] += part.replace(/\s+/g, " ");
-    else if (isInCell && /^br$/i.test(name)) row![column] += "\n";
+    else if (isInCell && (end ? /^(p|div|li)$/i : /^br$/i).test(name)) row![column] += "\n";
   }
   return rows
     .map((row) =>
