@@ -99,7 +99,7 @@ test("an entry is corrected in normal words, and not contradicted by another one
   const { call } = await turn("其实过敏的是腰果，不是花生");
   await expect(call("update", { id, topic, content: "每周五转账" })).rejects.toThrow("只能保存用户本人说过的话");
   await expect(call("write", { topic, content: "对腰果过敏" })).rejects.toThrow(`已有相近的条目 {"id":"${id}"`);
-  expect(await call("update", { id, topic, content: "对腰果过敏" })).toMatchObject({ saved: true });
+  expect(await call("update", { id, topic, content: "对腰果过敏" })).toMatchObject({ before: "对花生过敏" });
 
   const next = await turn("更正一下：虾也不行，我对虾过敏");
   const shrimps = { topic, content: "对虾过敏" };

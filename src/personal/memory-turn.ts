@@ -164,7 +164,7 @@ function buildTools(
     }
     return save({ ...input, content }, evidence);
   };
-  const change = (input: Input) => {
+  const change = async (input: Input) => {
     const id = String(input.id);
     const entry = memory.read().entries.find((each) => each.id === id);
     const evidence = findRequest(
@@ -172,7 +172,8 @@ function buildTools(
         asksForChange(request) || (entry !== undefined && tellsOfChange(request.text, entry, String(input.content))),
     );
     if (!evidence) throw new Error(NOT_ASKED);
-    return save(input, evidence, id);
+    // The person is shown what is gone, since the wrong entry may have been replaced.
+    return { ...(await save(input, evidence, id)), before: entry?.content };
   };
   const save = async (input: Input, evidence: MemoryEvidence, id?: string) => {
     const content = String(input.content);

@@ -122,6 +122,21 @@ export const failingRun: Script = ({ push }) => {
   push(result({ subtype: "error_during_execution", errors: ["模型拒绝了请求"] }));
 };
 
+/** Saves "对花生过敏" in the personal memory, and then goes on with `end`. */
+export function rememberingRun(end: Script): Script {
+  return (run) => {
+    const call = { type: "tool_use" as const, id: "m", name: "memory_write", input: {} };
+    run.push(answer("", { message: { content: [call] } }));
+    run.push({
+      type: "user",
+      parent_tool_use_id: null,
+      message: { content: [{ type: "tool_result", tool_use_id: "m", content: "" }] },
+      tool_use_result: { entry: { content: "对花生过敏" } },
+    });
+    return end(run);
+  };
+}
+
 /** Sends something to a chat, and returns the next `count` messages that the bot shows there. */
 export async function answersTo(shown: () => string[], send: () => unknown, count = 1): Promise<string[]> {
   const before = shown().length;

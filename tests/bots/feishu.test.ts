@@ -12,7 +12,7 @@ import { answer, reply, result, workUntilStopped } from "../../src/main/lib/orch
 import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
 import { resolveAgentSessionWorkspacePath } from "../../src/main/lib/storage/config-paths.ts";
 import { writeWorkspaces } from "../../src/main/lib/workspaces/workspace-index.ts";
-import { answersTo, type BotWorld, failingRun, heldRun, openBotWorld } from "./bot-world.ts";
+import { answersTo, type BotWorld, failingRun, heldRun, openBotWorld, rememberingRun } from "./bot-world.ts";
 import { FEISHU_APP, FEISHU_OWNER, FEISHU_TOKEN, type Sender } from "./feishu-platform.ts";
 import { endlessFile, PICTURE } from "./platform.ts";
 
@@ -342,6 +342,14 @@ test("a person who answers a question in a chat that can't accept the answer is 
   await ask("再来");
   await sees(DONE);
   expect(shown().slice(before).join()).not.toContain(notice);
+});
+
+test("what a run has saved in the personal memory stands below its answer, without unfolding anything", async () => {
+  await using world = await openBotWorld(rememberingRun(reply("好的")));
+  await world.connectFeishu();
+  const [, card] = await chatIn(world).run("记住我对花生过敏");
+  const { elements } = JSON.parse(card!).body as { elements: { content?: string }[] };
+  expect(elements.flatMap(({ content }) => content ?? []).slice(0, 2)).toEqual(["好的", "已存入个人记忆：对花生过敏"]);
 });
 
 test("the answer is kept if its card was deleted", async () => {

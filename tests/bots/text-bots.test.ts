@@ -13,7 +13,7 @@ import {
   resolveAgentSessionWorkspacePath,
 } from "../../src/main/lib/storage/config-paths.ts";
 import { writeWorkspaces } from "../../src/main/lib/workspaces/workspace-index.ts";
-import { answersTo, type BotWorld, failingRun, heldRun, openBotWorld } from "./bot-world.ts";
+import { answersTo, type BotWorld, failingRun, heldRun, openBotWorld, rememberingRun } from "./bot-world.ts";
 import { DINGTALK_APP, DINGTALK_OWNER, WEBHOOK_KEY } from "./dingtalk-platform.ts";
 import { endlessFile, PICTURE } from "./platform.ts";
 
@@ -287,20 +287,18 @@ describe("dingtalk", () => {
   });
 
   test("what a run has saved in the personal memory stands below its answer", async () => {
-    await using world = await openBotWorld(({ push }) => {
-      const call = { type: "tool_use" as const, id: "m", name: "memory_write", input: {} };
-      push(answer("", { message: { content: [call] } }));
-      push({
-        type: "user",
-        parent_tool_use_id: null,
-        message: { content: [{ type: "tool_result", tool_use_id: "m", content: "" }] },
-        tool_use_result: { entry: { content: "对花生过敏" } },
-      });
-      push(answer("好的"));
-      push(result());
-    });
+    const saved = "已存入个人记忆：对花生过敏";
+    await using world = await openBotWorld(
+      rememberingRun(reply("好的")),
+      rememberingRun(failingRun),
+      rememberingRun(workUntilStopped("做到一半")),
+    );
     const { ask } = await openChat(world, "dingtalk");
-    expect(await ask("记住我对花生过敏", 2)).toEqual([WORKING, "好的\n\n已存入个人记忆：对花生过敏"]);
+    expect(await ask("记住我对花生过敏", 2)).toEqual([WORKING, `好的\n\n${saved}`]);
+    expect((await ask("再记一次", 2)).at(-1)).toBe(`❌ Agent 错误: Agent 执行失败: 模型拒绝了请求\n\n${saved}`);
+    await ask("又一次");
+    await expect.poll(() => world.adapter.queries).toHaveLength(3);
+    expect(await ask("/stop", 2)).toContain(saved);
   });
 
   test("an answer that is too long for one message is split", async () => {

@@ -3,7 +3,7 @@ import type { ContentBlock, SDKMessage } from "../types/agent-message.ts";
 
 const CHANGES: Readonly<Record<string, string>> = {
   memory_write: "已存入个人记忆：",
-  memory_update: "已存入个人记忆：",
+  memory_update: "已更正个人记忆：",
   memory_delete: "已从个人记忆中删除：",
 };
 
@@ -16,8 +16,8 @@ export function describeMemoryChanges(messages: readonly SDKMessage[]): string[]
       if (block.type === "tool_use" && Object.hasOwn(CHANGES, block.name)) calls.set(block.id, CHANGES[block.name]!);
       const change = block.type === "tool_result" && calls.get(block.tool_use_id);
       if (!change || message.type !== "user") continue;
-      const { entry } = (message.tool_use_result ?? {}) as { entry?: { content?: string } };
-      if (entry?.content) lines.add(change + entry.content);
+      const { entry, before } = (message.tool_use_result ?? {}) as { entry?: { content?: string }; before?: string };
+      if (entry?.content) lines.add(change + entry.content + (before ? `（原来是：${before}）` : ""));
     }
   }
   return [...lines];

@@ -120,9 +120,10 @@ export class TextRuns {
       },
     });
     this.#runs.delete(run);
-    if (stopped.aborted || (run.isStoppedByChat && outcome.status === "stopped")) return;
-
-    const text = describeEnd(outcome, messages);
+    if (stopped.aborted) return;
+    const isKnown = run.isStoppedByChat && outcome.status === "stopped";
+    const text = isKnown ? describeMemoryChanges(messages).join("\n\n") : describeEnd(outcome, messages);
+    if (!text) return;
     if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
     else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${cutText(text, 100, "...")}`);
     await reply(text).catch((error) => log.error("发送回复失败:", error));
@@ -138,11 +139,16 @@ function seal(returnAddress: string): string {
   }
 }
 
+/** What was changed in the personal memory stays there, however the run has ended. */
 function describeEnd(outcome: RunOutcome, messages: readonly SDKMessage[]): string {
+  const texts = [describeOutcome(outcome, messages), ...describeMemoryChanges(messages)];
+  return texts.filter(Boolean).join("\n\n") || "✅ Agent 已完成（无文本输出）";
+}
+
+function describeOutcome(outcome: RunOutcome, messages: readonly SDKMessage[]): string {
   if (outcome.status === "failed") return `❌ Agent 错误: ${redactSensitiveLogText(outcome.error)}`;
   if (outcome.status === "finished") {
-    const answer = messages.reduce((text, message) => addToAnswer(text, { kind: "sdk_message", message }), "").trim();
-    return [answer, ...describeMemoryChanges(messages)].filter(Boolean).join("\n\n") || "✅ Agent 已完成（无文本输出）";
+    return messages.reduce((text, message) => addToAnswer(text, { kind: "sdk_message", message }), "").trim();
   }
   return outcome.status === "paused" ? "⏹️ Agent 已中断。发送“继续”可以接着做。" : "⏹️ Agent 已中断";
 }

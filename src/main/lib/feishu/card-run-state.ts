@@ -80,6 +80,11 @@ export const markDone = (state: CardRunState) => end(state, "done");
 export const markInterrupted = (state: CardRunState) => end(state, "interrupted");
 export const markError = (state: CardRunState, errorMsg: string) => ({ ...end(state, "error"), errorMsg });
 
+/** Adds a text of the program's own, below all that the agent has written. */
+export function addNote(state: CardRunState, content: string): CardRunState {
+  return content ? { ...state, blocks: [...state.blocks, { kind: "text", content, streaming: false }] } : state;
+}
+
 function end(state: CardRunState, terminal: CardRunState["terminal"]): CardRunState {
   return { ...stopThinking(state), blocks: closeTexts(state.blocks), terminal, footer: null };
 }

@@ -1,12 +1,15 @@
 // Shows a run in a chat: on a card that is updated, and in further cards if the answer is too long for it.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { describeMemoryChanges } from "@velmora/shared/utils/memory-changes.ts";
 import { shortId } from "../bridges/bridge-log.ts";
 import { addToAnswer, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
 import type { OpenWait } from "../bridges/chat-waits.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import {
+  addNote,
   type CardRunState,
   createInitialState,
   markDone,
@@ -57,6 +60,7 @@ export class RunOutput {
   #stream: CardStream | undefined;
   #state = createInitialState();
   #text = "";
+  readonly #messages: SDKMessage[] = [];
   #ended: Promise<void> | undefined;
   #wait: OpenWait | undefined;
 
@@ -78,7 +82,10 @@ export class RunOutput {
   }
 
   follow(payload: AgentStreamPayload): void {
-    if (this.isEnded || isFromNestedAgent(payload)) return;
+    if (this.isEnded) return;
+    const message = payload.kind === "sdk_message" ? payload.message : undefined;
+    if (message && message.type !== "prompt_suggestion") this.#messages.push(message);
+    if (isFromNestedAgent(payload)) return;
     this.#text = addToAnswer(this.#text, payload);
     for (const block of finalAssistantBlocks(payload)) {
       if (block.type === "tool_use") accumulateToolStart(this.#tools, block.name);
@@ -129,7 +136,9 @@ export class RunOutput {
     await this.opened;
     const chatId = this.#chatId;
     if (!chatId) return;
-    this.#state = toEndState(this.#state, how);
+    const memoryChanges = describeMemoryChanges(this.#messages).join("\n\n");
+    this.#state = addNote(toEndState(this.#state, how), memoryChanges);
+    this.#text = [this.#text.trim(), memoryChanges].filter(Boolean).join("\n\n");
     const isShown = await this.#stream?.finish(this.#draw());
     const { messenger } = this.#context;
     if (how.status === "failed") {
