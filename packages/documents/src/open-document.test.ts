@@ -3,6 +3,10 @@ import { openDocumentOf, openDocumentParts, zipOf } from "../../../src/main/lib/
 import { openDocumentText } from "./open-document.ts";
 import { NAMESPACES } from "./xml.ts";
 
+const NAMES = (["office", "style", "text", "draw", "presentation"] as const)
+  .map((prefix) => ` xmlns:${prefix}="${NAMESPACES[prefix]}"`)
+  .join("");
+
 test("notes, line breaks and merged cells are read at their places", () => {
   const cell = (text: string, look = "") => `<table:table-cell ${look}><text:p>${text}</text:p></table:table-cell>`;
   const note =
@@ -24,13 +28,28 @@ test("a file with a password is reported as such", () => {
 });
 
 test("what stands on every slide is said once, without the hints of empty placeholders", () => {
-  const names = (["office", "style", "text", "draw", "presentation"] as const).map(
-    (prefix) => ` xmlns:${prefix}="${NAMESPACES[prefix]}"`,
-  );
   const frame = (text: string, look = "") =>
     `<draw:frame ${look}><draw:text-box><text:p>${text}</text:p></draw:text-box></draw:frame>`;
-  const styles = `<office:document-styles${names.join("")}><office:master-styles><style:master-page>${frame("单击此处", 'presentation:class="title"')}${frame("内部资料")}</style:master-page></office:master-styles></office:document-styles>`;
+  const styles = `<office:document-styles${NAMES}><office:master-styles><style:master-page>${frame("单击此处", 'presentation:class="title"')}${frame("内部资料")}</style:master-page></office:master-styles></office:document-styles>`;
   expect(openDocumentText(zipOf({ ...openDocumentParts("presentation", "要点"), "styles.xml": styles }))).toBe(
     "=== 第 1 页 ===\n要点\n\n每页都有：内部资料",
   );
+});
+
+test("points of lists have their numbers, also where a list goes on, and ticks are read", () => {
+  const point = (content: string, more = "") => `<text:list-item><text:p>${content}</text:p>${more}</text:list-item>`;
+  const inner = `<text:list>${point("首付")}${point("尾款")}</text:list>`;
+  const tick =
+    '<field:fieldmark xmlns:field="f" field:type="x.FORMCHECKBOX"><field:param field:value="true"/></field:fieldmark>';
+  const body = `甲方</text:p><text:list text:style-name="L">${point("付款", inner)}</text:list><text:p>乙方${tick}</text:p><text:list text:style-name="L" text:continue-numbering="true">${point("验收")}</text:list><text:p>完`;
+  const styles = `<office:document-styles${NAMES}><office:styles><text:list-style style:name="L"><text:list-level-style-number text:level="1" style:num-format="1" style:num-prefix="第" style:num-suffix="条"/><text:list-level-style-number text:level="2" style:num-format="1" text:display-levels="2"/></text:list-style></office:styles></office:document-styles>`;
+  expect(openDocumentText(zipOf({ ...openDocumentParts("text", body), "styles.xml": styles })).split("\n\n")).toEqual([
+    "甲方",
+    "第1条 付款",
+    "1.1 首付",
+    "1.2 尾款",
+    "乙方☑",
+    "第2条 验收",
+    "完",
+  ]);
 });

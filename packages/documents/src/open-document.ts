@@ -1,5 +1,6 @@
 // The text of OpenDocument files (.odt, .ods, .odp). They hold texts, numbers and dates as people see them.
 import { strFromU8, unzipSync } from "fflate";
+import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
 import { attribute, child, childElements, descendants, type Element, isElement, type Node, parseXml } from "./xml.ts";
 
@@ -14,6 +15,8 @@ interface Beside {
   asides: string[];
   /** Returns the text of a chart or a formula. `name` is that of its folder. */
   objectText(name: string): string;
+  /** What stands before a point of a list. */
+  numberOf(point: Element): string;
 }
 
 export function openDocumentText(bytes: Uint8Array): string {
@@ -23,14 +26,16 @@ export function openDocumentText(bytes: Uint8Array): string {
   const read = (name: string) => (parts[name] ? parseXml(strFromU8(parts[name]), name).documentElement : null);
   if (strFromU8(parts["META-INF/manifest.xml"] ?? new Uint8Array()).includes("encryption-data"))
     throw new Problem("文件有打开密码。请用户去掉密码，另存后重试。");
-  const [body] = childElements(child(read("content.xml"), "office:body"));
+  const [content, styles] = [read("content.xml"), read("styles.xml")];
+  const [body] = childElements(child(content, "office:body"));
   if (!body) throw new Problem("文件里没有内容，可能已损坏。请用户重新打开并另存一份，再重试。");
   const beside: Beside = {
     asides: [],
     objectText: (name) => objectText(read(`${name.replace(/^\.\//, "")}/content.xml`)),
+    numberOf: readPointNumbers([content, styles]),
   };
   const texts = bodyTexts(body, beside);
-  const masters = childElements(child(read("styles.xml"), "office:master-styles"), "style:master-page");
+  const masters = childElements(child(styles, "office:master-styles"), "style:master-page");
   const heads = masters.flatMap((master) =>
     (["style:header", "style:footer"] as const).flatMap((name) => {
       const text = inOneLine(child(master, name), beside);
@@ -70,10 +75,13 @@ function bodyTexts(body: Element, beside: Beside): string[] {
 }
 
 /** Paragraphs and tables, whatever they lie in. */
-function blocks(parent: Node | undefined, beside: Beside, mark = ""): string[] {
-  return childElements(parent).flatMap((node) => {
-    if (isElement(node, "text:p") || isElement(node, "text:h"))
-      return [mark + lineText(node, beside).trim()].filter((text) => text !== mark);
+function blocks(parent: Node | undefined, beside: Beside): string[] {
+  return childElements(parent).flatMap((node, index) => {
+    if (isElement(node, "text:p") || isElement(node, "text:h")) {
+      const number = index === 0 && isElement(parent, "text:list-item") ? beside.numberOf(parent) : "";
+      const text = lineText(node, beside).trim();
+      return text ? [number + text] : [];
+    }
     if (isElement(node, "table:table")) return [tableLines(node, beside).join("\n")];
     if (
       isElement(node, "text:tracked-changes") ||
@@ -83,7 +91,7 @@ function blocks(parent: Node | undefined, beside: Beside, mark = ""): string[] {
       return [];
     const drawn = frameText(node, beside);
     if (drawn) return [drawn];
-    return blocks(node, beside, isElement(node, "text:list") ? "- " : mark);
+    return blocks(node, beside);
   });
 }
 
@@ -119,6 +127,8 @@ function lineText(node: Node, beside: Beside): string {
       if (isElement(part, "text:s")) return " ".repeat(Number(attribute(part, "text:c") ?? 1));
       if (isElement(part, "text:tab")) return "\t";
       if (isElement(part, "text:line-break")) return "\n";
+      if (/FORMCHECKBOX$/.test(attribute(part, "field:type") ?? ""))
+        return childElements(part).some((option) => attribute(option, "field:value") === "true") ? "☑" : "☐";
       // The pronunciation that is printed above a character.
       if (isElement(part, "text:ruby-text")) return "";
       if (isElement(part, "text:note")) {

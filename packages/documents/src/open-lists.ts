@@ -1,0 +1,65 @@
+// How the lists of OpenDocument texts are numbered.
+import { countLists, type ListLevel } from "./word/list-numbers.ts";
+import { attribute, childElements, descendants, type Element, isElement } from "./xml.ts";
+
+const FORMATS: Partial<Record<string, string>> = {
+  a: "lowerLetter",
+  A: "upperLetter",
+  i: "lowerRoman",
+  I: "upperRoman",
+  "一, 二, 三, ...": "chineseCounting",
+  "甲, 乙, 丙, ...": "ideographTraditional",
+  "①, ②, ③, ...": "decimalEnclosedCircle",
+};
+
+/** `roots` hold the styles of the lists. The result wants the points of lists once, in order, and says what stands before them. */
+export function readPointNumbers(roots: readonly (Element | null)[]): (point: Element) => string {
+  const styles = new Map(
+    roots
+      .flatMap((root) => (root ? descendants(root, "text:list-style") : []))
+      .map((style) => [attribute(style, "style:name"), childElements(style).map(readLevel)]),
+  );
+  const count = countLists();
+  const uses = new Map<Element, string>();
+  return (point) => {
+    const lists = listsAround(point);
+    const whole = lists.at(-1)!;
+    const style = lists.map((list) => attribute(list, "text:style-name")).find(Boolean) ?? "";
+    const levels = styles.get(style)?.slice(0, lists.length) ?? [];
+    if (levels.length < lists.length) return "- ";
+    // A list may say that it goes on with the one before it.
+    const goesOn = attribute(whole, "text:continue-numbering") === "true" || attribute(whole, "text:continue-list");
+    const use = uses.get(whole) ?? (goesOn ? style : `${style} ${uses.size}`);
+    uses.set(whole, use);
+    const number = count(style, use, levels, goesOn ? undefined : levels.at(-1)!.start);
+    return number && `${number} `;
+  };
+}
+
+/** From the inside. */
+function listsAround(point: Element): Element[] {
+  const found: Element[] = [];
+  for (
+    let node = point.parentNode;
+    isElement(node, "text:list") || isElement(node, "text:list-item");
+    node = node.parentNode
+  )
+    if (isElement(node, "text:list")) found.push(node);
+  return found;
+}
+
+function readLevel(style: Element): ListLevel {
+  const of = (name: string) => attribute(style, name) ?? "";
+  const level = Number(of("text:level"));
+  const shown = Math.min(Number(of("text:display-levels") || 1), level);
+  const numbers = Array.from({ length: shown }, (_, index) => `%${level - shown + 1 + index}`).join(".");
+  const written = of("loext:num-list-format").replace(/%(\d+)%/g, "%$1");
+  const format = of("style:num-format");
+  const isNumber = isElement(style, "text:list-level-style-number");
+  return {
+    start: Number(of("text:start-value") || 1),
+    format: isNumber ? (FORMATS[format] ?? "decimal") : "bullet",
+    text: format && (written || of("style:num-prefix") + numbers + of("style:num-suffix")),
+    isInDigits: false,
+  };
+}
