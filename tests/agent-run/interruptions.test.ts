@@ -99,6 +99,17 @@ test("an agent process ends within seconds after the core was killed, and its ru
   expect(requestText(bench.model.requests.at(-1))).toContain("在执行期间中断，操作可能已生效");
 });
 
+test("a message that the core sends again, as it died before it heard that it was taken, goes on where it was", async () => {
+  await open([bash("echo once >> log"), { text: "Half", hang: true }, { text: "Done." }]);
+  const message = { initialUserMessageUuid: "u1" };
+  const first = run("go", message);
+  await expect.poll(() => bench.model.requests.length, { timeout: 20_000 }).toBe(2);
+  await bench.adapter.suspendAll();
+  await first;
+  expect(outline(await run("go", message)).slice(-2)).toEqual(["Done.", "result success completed"]);
+  expect(readFileSync(join(bench.cwd, "log"), "utf8")).toBe("once\n");
+});
+
 test("messages that wait during a pause are answered after it, and nothing is shown twice", async () => {
   await open([bash("echo $$ > shell; sleep 60"), { text: "one" }, { text: "two" }]);
   const skills = join(folder, "skills");

@@ -379,11 +379,12 @@ describe("errors", () => {
     const bench = await open([{ text: "Here I am." }]);
     const failed = await readRun(bench.adapter.query(bench.query("go", { baseUrl: undefined })));
     expect(failed.error?.message).toBe("渠道 Scripted model 缺少 Base URL");
+    // The other message isn't taken, and must not count as such.
     const pending: boolean[] = [];
     const onDurablePending = (isPending: boolean) => void pending.push(isPending);
     const second = await readRun(bench.adapter.query(bench.query("another", { onDurablePending })));
     expect(second.error?.message).toBe("这项工作有未完成的任务，请先恢复或取消。");
-    expect(pending).toEqual([true]);
+    expect(pending).toEqual([]);
     const resumed = await readRun(bench.adapter.query(bench.query("", { durableResume: true })));
     expect(outline(resumed)).toEqual(["init", "Here I am.", "result success completed"]);
     expect(lastRequest(bench)).toEqual(["user: go"]);

@@ -203,10 +203,9 @@ export class LoopQuery {
     const unfinished = record.pending();
     const completed = unfinished || !query.durableResume ? undefined : record.completed();
     const recovery = unfinished ?? completed;
-    if (unfinished && !query.durableResume && !query.compactRequest) {
-      query.onDurablePending?.(true);
-      throw new Error(UNFINISHED_RUN);
-    }
+    // The core sends a message again if it has died before it heard that the message was taken.
+    const isKnown = query.durableResume || unfinished?.userMessageUuid === query.initialUserMessageUuid;
+    if (unfinished && !isKnown && !query.compactRequest) throw new Error(UNFINISHED_RUN);
     if (!recovery && query.durableResume) {
       // The run had ended, but the core never learned of it.
       query.onDurablePending?.(false);

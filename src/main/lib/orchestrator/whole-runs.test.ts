@@ -667,6 +667,19 @@ test("a message whose program dies before the agent's process has taken it begin
   expect(next.sessions.getAgentSessionMeta(id)).toMatchObject({ durablePending: false });
 });
 
+test("a message whose program dies before it is stored begins after the next start, with what only the agent reads", async () => {
+  using world = openTestWorld();
+  const id = world.newSession();
+  vi.spyOn(world.sessions, "searchUserMessage").mockReturnValue(new Promise(() => {}));
+  void world.send(id, "结果是 42", { rawUserMessage: "工作流已完成", userMessageUuid: "w1" });
+  await until(() => world.sessions.getAgentSessionMeta(id)?.durablePending === true);
+
+  const next = openTestWorld({ root: world.root, scripts: [reply("Done")] });
+  await next.agent.resumeAgent(id, next.page);
+  expect(next.adapter.queries[0]?.prompt).toContain("结果是 42");
+  expect(next.transcript(id)).toEqual(["user: 工作流已完成", "assistant: Done", "result: success"]);
+});
+
 test("a compaction keeps a message that a crash has kept from the agent", async () => {
   const never: Script = () => new Promise(() => {});
   using world = openTestWorld({ scripts: [never] });

@@ -98,7 +98,7 @@ function limits(): Pick<AgentQuery, "maxTurns" | "maxBudgetUsd"> {
   return { ...(maxTurns > 0 && { maxTurns }), ...(maxBudgetUsd > 0 && { maxBudgetUsd }) };
 }
 
-/** The members that only a compaction or a resumed run has. */
+/** The members that tell of a compaction, and of what an earlier process may have begun. */
 function kindOfRun(
   { run, input }: RunOrder,
   sessions: SessionStore,
@@ -106,9 +106,11 @@ function kindOfRun(
   const { resumePending, userMessage, userMessageUuid } = input;
   return {
     ...(isCompactCommand(userMessage) && { compactRequest: true }),
+    ...((resumePending || userMessageUuid) && {
+      persistedMessageUuids: sessions.messagesSince(run.sessionId, userMessageUuid).flatMap(({ uuid }) => uuid ?? []),
+    }),
     ...(resumePending && {
       durableResume: true,
-      persistedMessageUuids: sessions.messagesSince(run.sessionId, userMessageUuid).flatMap(({ uuid }) => uuid ?? []),
       ...(userMessage.trim() && {
         resumeInstruction: nameReferences(userMessage, (id) => sessions.getAgentSessionMeta(id)?.title),
       }),

@@ -62,14 +62,18 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
   };
   let message: RunMessage;
   try {
-    message = await takeMessage(input, sessions);
+    message = findMessage(input, sessions);
+    // Comes first. After a crash in between, the message is stored when the run goes on. The other way round, nobody
+    // would know that it was never answered, and the result of a workflow, of which the transcript has only a line, would
+    // be lost.
+    note(sessions, sessionId, { stoppedByUser: false, ...beginUnfinished(input, message) });
+    await storeMessage(message, input, sessions);
   } catch (error) {
     console.error("[Agent 编排] 持久化用户消息失败:", error);
     reporter.failed(`消息保存失败：${explainWriteFailure(error)}`, runGeneration);
     endBeforeRun();
     return;
   }
-  note(sessions, sessionId, { stoppedByUser: false, ...beginUnfinished(input, message) });
   if (!input.resumePending && !input.retryOfErrorUuid) {
     reporter.began({ startedAt, runGeneration, userMessage: message.text, userMessageUuid: message.uuid });
   }
@@ -143,8 +147,7 @@ function modeAfterChecks(input: AgentSendMessageInput, before: AgentSessionMeta,
 /** For runs that end before they have begun. */
 const noMessages = () => [];
 
-/** Saves the message, unless it is in the transcript already: as that of a failed run, or from before a crash. */
-async function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): Promise<RunMessage> {
+function findMessage(input: AgentSendMessageInput, sessions: SessionStore): RunMessage {
   const { sessionId, retryOfErrorUuid, userMessageUuid, rawUserMessage, userMessage } = input;
   const text = rawUserMessage || userMessage;
   if (input.resumePending) {
@@ -157,12 +160,19 @@ async function takeMessage(input: AgentSendMessageInput, sessions: SessionStore)
     removeFailure(sessions, sessionId, retryOfErrorUuid);
     return { text, uuid: findUnplacedMessage(sessions, sessionId) };
   }
-  const uuid = userMessageUuid ?? randomUUID();
-  if (!userMessageUuid || !(await sessions.searchUserMessage(sessionId, uuid))) {
-    const { writtenAt = input.startedAt } = input;
-    sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid, writtenAt)]);
-  }
-  return { text, uuid };
+  return { text, uuid: userMessageUuid ?? randomUUID() };
+}
+
+/** Does nothing if the message is in the transcript already: as that of a failed run, or from before a crash. */
+async function storeMessage(
+  { text, uuid }: RunMessage,
+  input: AgentSendMessageInput,
+  sessions: SessionStore,
+): Promise<void> {
+  const { sessionId, resumePending, retryOfErrorUuid, userMessageUuid, writtenAt = input.startedAt } = input;
+  if (resumePending || retryOfErrorUuid) return;
+  if (userMessageUuid && (await sessions.searchUserMessage(sessionId, userMessageUuid))) return;
+  sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid!, writtenAt)]);
 }
 
 function removeFailure(sessions: SessionStore, sessionId: string, uuid: string): void {
