@@ -12,9 +12,8 @@ export const openWorkflowSessionAtom = atom(null, async (_get, set, opening: Wor
   if (!sessionId) throw new Error("未能创建工作，请重试");
   const say = (message: string) => set(pendingAutoSendAtom, { sessionId, message });
   if ("goal" in opening) {
-    say(
-      `请为我创建一个可复用的工作流：${opening.goal}。先准备可执行的工作流草案卡，列出需要的输入与分工，等我确认后再运行。`,
-    );
+    const goal = opening.goal.replace(/[。.]+$/, "");
+    say(`请为我创建一个可复用的工作流：${goal}。先准备可执行的工作流草案卡，列出需要的输入与分工，等我确认后再运行。`);
     return;
   }
   const { workflow, purpose } = opening;

@@ -263,13 +263,13 @@ story(
     await lin.button("打开工作流").click();
     await lin.button("移除月度对账").click();
     await lin.button("确认移除").click();
-    await app.page.getByLabel("你希望重复完成什么工作？").fill("每周汇总报销");
+    await app.page.getByLabel("你希望重复完成什么工作？").fill("每周汇总报销。");
     await app.page.reload();
     await lin.button("工具与设置").click();
     await app.page.getByRole("menuitem", { name: "工作流" }).click();
     await app.page.getByText("这是上次没有保存的内容。").waitFor();
     await lin.button("和Velmora一起设计").click();
-    await lin.message("user", "请为我创建一个可复用的工作流：每周汇总报销。").waitFor();
+    await lin.message("user", "请为我创建一个可复用的工作流：每周汇总报销。先准备").waitFor();
     await lin.message("assistant", "这就设计。").waitFor();
     expect(await app.page.getByText("没有保存的内容留着").count()).toBe(0);
   },
