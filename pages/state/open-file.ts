@@ -3,6 +3,7 @@ import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useCallback } from "react";
+import { toast } from "sonner";
 import { openTab, previewTabTitle } from "../rules/tabs.ts";
 import { setMapKey } from "./collections.ts";
 import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "./files.ts";
@@ -32,7 +33,8 @@ export function openPreviewTab(store: Store, sessionId: string, filePath: string
 }
 
 export function openWithDefaultApp(filePath: string, access?: FileAccess): void {
-  pageBridge
-    .systemOpenFile(filePath, undefined, access)
-    .catch((error) => console.error("[DefaultAppOpenButton] 打开文件失败:", error));
+  pageBridge.systemOpenFile(filePath, undefined, access).catch((error) => {
+    console.error("[DefaultAppOpenButton] 打开文件失败:", error);
+    toast.error("文件没能打开", { description: "这台电脑上可能没有适合它的应用。" });
+  });
 }

@@ -1,5 +1,5 @@
 // Requests about this computer: its tools, repositories, clipboard, other programs and proxy, and the program's icon.
-// If something isn't possible, the answer is empty and the reason is logged.
+// If something isn't possible, the answer is empty and the reason is logged. Only a file that can't be opened is an error.
 import { resolve } from "node:path";
 import { readFileAccess } from "../lib/access/path-guard.ts";
 import { EDITORS, findEditors, openInEditor } from "../lib/environment/mac-programs.ts";
@@ -36,7 +36,8 @@ export function systemHandlers({ host, services: { guard } }: IpcContext) {
       if (!guard.isAllowed(path, readFileAccess(access))) {
         console.warn("[IPC] shell:system-open-file 拒绝越界路径:", filePath);
       } else if (app.platform !== "darwin" || !appName) {
-        await shell.openPath(path);
+        const problem = await shell.openPath(path);
+        if (problem) throw new Error(problem);
       } else if (EDITORS.includes(appName)) {
         await openInEditor(appName, path);
       } else {
