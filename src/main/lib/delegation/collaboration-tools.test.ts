@@ -222,6 +222,10 @@ describe("waiting and steering", () => {
     await call("continue_delegation", { delegationId, message: "继续" });
     expect(await waitFor(delegationId)).toMatchObject([{ status: "completed" }]);
     expect(world.adapter.queries.map(({ prompt }) => /## 子任务\n\n(.*)/.exec(prompt!)?.[1])).toEqual(["乙", "甲"]);
+    // If the result is there when the call is made again, it comes with it.
+    open(world.root);
+    const again = await call("delegate_agents", { items: [first] }, { id: "cut off" });
+    expect(again.delegations).toMatchObject([{ status: "completed", resultSummary: "done" }]);
   });
 
   test("a child that was stopped when it had just answered has completed its task, also after a restart", async () => {

@@ -135,10 +135,11 @@ export function getDelegationResult(parent: Parent, delegationId: string) {
   if (record) return getDelegationSummary(parent, record);
   const child = getPersistedDelegationSession(parent, delegationId);
   if (!child) throw notFound(delegationId);
-  const { sessions } = parent.delegations.agents;
-  const resultSummary = hasEnded(child) ? summarizeChildResult(sessions.latestMessages(child.id)) : undefined;
-  return { ...getPersistedSummary(parent, child), resultSummary };
+  return { ...getPersistedSummary(parent, child), resultSummary: readResult(parent, child) };
 }
+
+const readResult = ({ delegations: { agents } }: Parent, child: AgentSessionMeta) =>
+  hasEnded(child) ? summarizeChildResult(agents.sessions.latestMessages(child.id)) : undefined;
 
 /**
  * Returns the record in memory. If there is none, it is created again from the child's session, and then never counts
@@ -166,6 +167,7 @@ export function getDelegationRecordForContinuation(
     status: hasEnded(child) ? child.delegationStatus! : "interrupted",
     startedAt: child.createdAt,
     completedAt: child.delegationStatus && child.updatedAt,
+    resultSummary: readResult(parent, child),
     blockedEvents: [],
     completion: Promise.withResolvers(),
   };

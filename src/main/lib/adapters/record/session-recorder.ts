@@ -16,8 +16,8 @@ type MessageEntry = Extract<SessionEntry, { type: "message" }>;
 type AssistantEntry = MessageEntry & { message: AssistantMessage };
 
 /**
- * Tools that only read, wait or ask the person, and those that find what the same call has begun before: a call that was
- * cut off can simply run again.
+ * Tools that only read, wait, ask the person or deliver a result, and those that find what the same call has begun
+ * before: a call that was cut off can simply run again.
  */
 const REPLAY_SAFE_TOOLS = new Set([
   "read",
@@ -30,6 +30,7 @@ const REPLAY_SAFE_TOOLS = new Set([
   "mcp__collaboration__delegate_agent",
   "mcp__collaboration__delegate_agents",
   "mcp__collaboration__wait_for_delegations",
+  "submit_workflow_result",
 ]);
 
 export interface SessionCheckpoint {
