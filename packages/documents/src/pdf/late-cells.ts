@@ -87,7 +87,8 @@ const HEIGHTS: ((lines: readonly Line[]) => number)[] = [
 ];
 
 /** Two cells that meet their rows well are likelier than one with two lines. */
-const misfit = ({ y }: Row, height: number, { size }: Line) => (Math.abs(y - height) / size) * 10 - 1;
+const misfit = ({ cells }: Row, height: number, { size }: Line) =>
+  (Math.min(...cells.map(({ y }) => Math.abs(y - height))) / size) * 10 - 1;
 const MOST_MISFIT = SAME_LINE * 10;
 
 /** Parts the lines into cells so that as many as possible meet a row. */
