@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ModelRequest, ScriptedStep } from "../../services/local/models/model-server.ts";
 import { RunRecord, recordFolder } from "../../src/main/lib/adapters/record/run-record.ts";
 import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
@@ -212,6 +212,23 @@ test("a question that was open at a pause is asked again after it", async () => 
   });
   expect(outline(resumed).slice(-2)).toEqual(["Noted.", "result success completed"]);
   expect(requestText(bench.model.requests.at(-1))).toContain("Today");
+});
+
+test("a step's result that was on its way at a pause is delivered after it", async () => {
+  await open([{ tools: [{ name: "submit_workflow_result", args: {} }] }, { text: "Delivered." }]);
+  const tool = { name: "submit_workflow_result", label: "", description: "", parameters: { type: "object" } };
+  const asked = Promise.withResolvers<void>();
+  const hang = async () => {
+    asked.resolve();
+    return new Promise<never>(() => {});
+  };
+  const running = run("go", { customTools: [{ ...tool, execute: hang }] });
+  await asked.promise;
+  await bench.adapter.pause("session-1");
+  await running;
+  const execute = vi.fn(async () => ({ content: [], details: {} }));
+  await resume({ customTools: [{ ...tool, execute }] });
+  expect(execute).toHaveBeenCalledOnce();
 });
 
 test("a stopped run leaves no process, and the next message is answered immediately", async () => {
