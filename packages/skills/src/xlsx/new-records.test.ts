@@ -60,6 +60,13 @@ const FIRST: Row[] = [
   ["1月", 10, "=B2*3"],
   ["合计", "=SUM(B2:B2)", "=SUM(C2)"],
 ];
+/** The first reading was typed, so only one row takes it from the month before. */
+const METER: Row[] = [
+  ["月份", "上期读数", "本期读数", "用量"],
+  ["1月", 100, 130, "=C2-B2"],
+  ["2月", "=C2", 150, "=C3-B3"],
+  ["合计", null, null, "=SUM(D2:D3)"],
+];
 /** A table with formulas as people type them, without "$". */
 const BY_HAND: Row[] = [
   ["月份", "金额", "累计", "占比"],
@@ -96,6 +103,8 @@ test.each<[string, Row[], WorkbookOperation[], string, string[]]>([
     "D",
     ["余额", "100", "70", "120", "115", "115"],
   ],
+  ["a meter", METER, [insert(4, ["3月", null, 190])], "D", ["用量", "30", "20", "40", "90"]],
+  ["a meter's forgotten month", METER, [insert(3, ["1月底", null, 140])], "D", ["用量", "30", "10", "10", "50"]],
   [
     "an account book",
     ACCOUNT,

@@ -81,6 +81,16 @@ const isRunning = ({ top, bottom, isRange, isBottomFixed }: Named, row: number) 
   !isBottomFixed && (isRange ? top < row && (bottom === row || bottom === row - 1) : bottom === row - 1);
 
 /**
+ * Whether a record takes this value over from the one above it, as the first reading of a meter is its last one of the
+ * month before: "=D2" in C3. Unlike a total, the record then has a value of its own in that column.
+ */
+function isFromRecordAbove(named: Named, { sheet, row, column }: InCell): boolean {
+  const own = sheet.cell(row, named.left);
+  const hasOwn = (own?.value ?? own?.formula) !== undefined;
+  return !named.isRange && isRunning(named, row) && named.left !== column && hasOwn;
+}
+
+/**
  * Whether a formula calculates something for its own record, as "=E2+C3-D3" does in row 3, so that other records can
  * have the same one.
  */
@@ -91,6 +101,7 @@ export function isOfRecord(place: InCell, { text, isRepeated } = asCopied(place)
   if (isRepeated) return moving.length > 0 || areas.length === 0;
   const isHere = ({ top, bottom }: Named) => top === place.row && bottom === place.row;
   const saysOwn = /\[(#This Row\]|@)/i.test(text) || moving.some(({ bottom }) => bottom === place.row);
+  if (!saysOwn && moving.length > 0 && moving.every((area) => isFromRecordAbove(area, place))) return true;
   // A sum that begins further above, while its neighbours have other formulas, is that of a quarter or of all records.
   const isBegun = ({ isRange, top }: Named) => !isRange || top >= place.row - 1;
   return saysOwn && moving.every((area) => isHere(area) || (isRunning(area, place.row) && isBegun(area)));
