@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import { removeChatsBeside } from "../chat/remove-chats.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
+import { forgetSessionMedia } from "../media/media-registry.ts";
 import type { AgentServices } from "../run/contracts.ts";
 
 export interface SessionDeletionNeeds {
@@ -20,9 +21,19 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
+  forgetMedia,
   // Last, so that a session that could not be deleted keeps its chats.
   removeChatsBeside,
 ];
+
+/** Only logged: the session is gone already. */
+function forgetMedia(sessionId: string): void {
+  try {
+    forgetSessionMedia(sessionId);
+  } catch (error) {
+    console.warn(`[会话素材] 清理素材失败 (${sessionId}):`, error);
+  }
+}
 
 export async function deleteSession(sessionId: string, needs: SessionDeletionNeeds): Promise<void> {
   const { agents, watcher } = needs;
