@@ -82,7 +82,9 @@ export function beginAction(operation: Operation): Action {
         if (cover.isCalendar) await leaveField();
       }
       if (cover?.isBesideWindow)
-        throw new Error(`${target.label} 在窗口外面，点击到不了它。多半要先打开它所在的菜单或面板。`);
+        throw new Error(
+          `${target.label} 在窗口外面，点击到不了它。多半要先打开它所在的菜单或面板，或请用户把浏览器面板拉宽。`,
+        );
       const name = quotable(cover?.name ?? "", COVER_LENGTH);
       throw new Error(`${target.label} 被「${name}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`);
     },
