@@ -104,9 +104,11 @@ function markRecent(set: Setter, sessionId: string, path: string): void {
   );
 }
 
+/** The current run's id is that of the run before until the new one has sent its first event. */
 function runIdOf(get: Getter, sessionId: string): string {
-  const startedAt = get(runStateAtomFamily(sessionId))?.startedAt ?? Date.now();
-  return get(sessionCurrentRunIdAtom).get(sessionId) ?? String(startedAt);
+  return String(
+    get(runStateAtomFamily(sessionId))?.startedAt ?? get(sessionCurrentRunIdAtom).get(sessionId) ?? Date.now(),
+  );
 }
 
 /** A changed file, and the folders of its session. */

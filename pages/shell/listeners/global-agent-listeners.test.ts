@@ -5,7 +5,12 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { queuedMessagesAtom } from "../../state/composer.ts";
-import { sessionFileChangesAtom, sessionPreviewVersionAtom } from "../../state/files.ts";
+import {
+  sessionCurrentRunIdAtom,
+  sessionFileChangesAtom,
+  sessionLiveFileChangesAtom,
+  sessionPreviewVersionAtom,
+} from "../../state/files.ts";
 import { followSessions } from "../../state/follow-sessions.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
@@ -212,6 +217,15 @@ describe("a run", () => {
     // The person may not have approved the call yet, and the path may lead to another computer.
     for (const [, access] of look.mock.calls) expect(access).toMatchObject({ unasked: true });
     expect(look).toHaveBeenCalled();
+  });
+
+  it("doesn't give the run before it what the folder watcher notices before its first event", async () => {
+    start({ sessions: [{ ...session("a"), attachedDirectories: ["/books"] }] });
+    store.set(sessionCurrentRunIdAtom, new Map([["a", "5"]]));
+    store.set(runStateAtomFamily("a"), { running: true, startedAt: 10 });
+    core.emit("onWorkspaceFilesChanged", ["/books/may.md"]);
+    await settle();
+    expect(store.get(sessionLiveFileChangesAtom).get("a")).toMatchObject([{ path: "/books/may.md", runId: "10" }]);
   });
 });
 
