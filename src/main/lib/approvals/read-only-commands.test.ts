@@ -3,6 +3,7 @@ import { isReadOnlyCommand, refuseWritingCommand } from "./read-only-commands.ts
 
 const LOOKING = [
   "PAGER=cat git log",
+  "GIT_CONFIG_GLOBAL=/dev/null git -c color.ui=always log",
   "git -c core.quotepath=false status",
   '"$VELMORA_CLI" session outline abc',
   "tar tzf a.tgz; unzip -l a.zip; gzip -dc a.gz | sort -rn | uniq -c",
@@ -190,6 +191,10 @@ const WRITING = [
   "pydoc -w os",
   "fx a.json 'x => process.exit()'",
   "git -c core.pager='rm a' log",
+  "git -c gpg.program=./a log --show-signature",
+  "git ls-remote --upload-pack='rm a;' .",
+  "git --exec-path=. ls-remote https://example.com",
+  "GIT_CONFIG_COUNT=1 GIT_CONFIG_KEY_0=core.fsmonitor GIT_CONFIG_VALUE_0=./a git status",
 ];
 
 test.each(LOOKING)("plan mode lets through: %s", (command) => {

@@ -49,7 +49,7 @@ const TOOL_FOLDER = String.raw`(?:\/(?:usr|opt)|(?:~|\$\{?HOME\}?)\/(?:\.\w[\w-]
  * folders of installed tools.
  */
 export const NAMES_PROGRAM = new RegExp(
-  String.raw`^(?!PATH=(?:(?:\$\{?PATH\}?|${TOOL_FOLDER})(?::|$))+$)(?:\w*PAGER|GIT_\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more)?$)`,
+  String.raw`^(?!PATH=(?:(?:\$\{?PATH\}?|${TOOL_FOLDER})(?::|$))+$)(?:\w*PAGER|GIT_(?:\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:CONFIG|EXEC|PROXY)\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more|1|\/dev\/null)?$)`,
 );
 
 /** The program is only asked for its version or its help. */
@@ -280,9 +280,9 @@ const RULES: Record<string, ReadingRule> = {
       lfs/ls-files|status|env|version|locks|logs lfs/track!`,
     rehearses: "add clean push rm mv fetch prune pull commit worktree/prune",
     valued: GIT_VALUED,
-    // Settings behind "-c" can name programs.
+    // Settings behind "-c" can name programs, and so can some options.
     never:
-      /^(?:--(?:output|ext-diff|lost-found|open-files-in-pager)\b|-O.|(?:core|pager|diff|filter|alias|credential)\.[\w.-]+=(?!(?:cat|less|true|false|\d*)$))/,
+      /^(?:--(?:output|ext-diff|lost-found|open-files-in-pager|upload-pack|exec|config-env)\b|-O.|(?:core|pager|diff|filter|alias|credential|gpg|protocol|remote|browser|man|include|includeIf)\.\S+=(?!(?:cat|less|true|false|\d*)$))/,
     judge: gitReads,
   },
   gh: {
