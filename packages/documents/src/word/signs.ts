@@ -16,6 +16,7 @@ export function signText(part: Element): string | undefined {
   if (isElement(part, "w:sym"))
     return symbolText(attribute(part, "w:font"), Number.parseInt(attribute(part, "w:char") ?? "", 16)) ?? "";
   if (isElement(part, "w:noBreakHyphen")) return "-";
+  if (isElement(part, "w:instrText")) return isUncountedPage(part) ? "1" : "";
   // How a character is said, above it.
   if (isElement(part, "w:rt")) return "";
   if (isElement(part, "w:sdt")) {
@@ -25,6 +26,16 @@ export function signText(part: Element): string | undefined {
     return box && isInLine ? tick(child(box, "w14:checked")) : undefined;
   }
   return isElement(part, "w:fldChar") ? fieldText(child(part, "w:ffData")) : undefined;
+}
+
+/** Whether this is the number of the page, and no program has written down yet which. Each one counts it anew. */
+function isUncountedPage(instruction: Element): boolean {
+  const paragraph = /^\s*PAGE\b/i.test(instruction.textContent ?? "") && closest(instruction, "w:p");
+  if (!paragraph) return false;
+  const parts = Array.from(paragraph.getElementsByTagName("*"));
+  const rest = parts.slice(parts.indexOf(instruction) + 1);
+  const end = rest.findIndex((part) => attribute(part, "w:fldCharType") === "end");
+  return !rest.slice(0, end).some((part) => isElement(part, "w:t"));
 }
 
 /** Of forms as Word made them until 2003. Texts that were typed into them stand behind the field. */

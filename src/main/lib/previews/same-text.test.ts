@@ -37,11 +37,21 @@ const field = (data: string) =>
 const box = (value: number) =>
   `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${value}"/></w14:checkbox></w:sdtPr><w:sdtContent>${text("?")}</w:sdtContent></w:sdt>`;
 
+const pageNumber = (known = "") => {
+  const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+  return mark("begin") + run("<w:instrText> PAGE </w:instrText>") + mark("separate") + known + mark("end");
+};
+
 type Case = [name: string, content: string, texts: string[], parts?: Record<string, string>];
 
 const WORD: Case[] = [
   ["two lines in a cell", table([cell(line(run("<w:t>120</w:t><w:br/><w:t>35</w:t>")))]), ["120 35"]],
   ["two paragraphs in a cell", table([cell(line(text("120")) + line(text("35")))]), ["120 35"]],
+  [
+    "a page's number, also if no program has counted yet",
+    line(text("甲"), pageNumber(), text("乙"), pageNumber(text("3"))),
+    ["甲1乙3"],
+  ],
   [
     "ticks of symbol fonts",
     line(
