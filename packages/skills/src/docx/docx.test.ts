@@ -297,6 +297,10 @@ test("the automatic numbers of paragraphs are part of the text that is read", as
     }),
   );
   expect(read(bytes)).toContain("[2] 第二条 价款\n[3] 第一条 附则");
+  // A sentence that introduces a table is no clause.
+  expect(changeDocument(openDocument(bytes), [{ op: "insert", after: 3, text: "设备清单：" }])).toEqual([
+    expect.stringContaining("带编号"),
+  ]);
 });
 
 test.each<[string, Uint8Array | string, string]>([

@@ -19,6 +19,7 @@ import {
   separate,
   shownCell,
 } from "@velmora/documents/word/merged-cells.ts";
+import { readNumbers } from "@velmora/documents/word/numbering.ts";
 import {
   attribute,
   child,
@@ -76,6 +77,8 @@ export const wordOperation = z.discriminatedUnion("op", [
     part: z.optional(z.enum(PARTS)),
   }),
 ]);
+
+const NEW_ITEM = "，照旁边的条目带编号或项目符号；不该带时，用 like 指定一段普通正文重做";
 
 export type WordOperation = z.output<typeof wordOperation>;
 
@@ -174,6 +177,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     return near ?? create(body, "w:p");
   }
 
+  const isNumbered = (element: Element) =>
+    readNumbers(file, document.findStyle)(element, paragraphStyle(document, element)) !== undefined;
+
   function apply(operation: WordOperation): string {
     switch (operation.op) {
       case "replace": {
@@ -200,7 +206,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         put(nodes, after);
         const tables = nodes.filter((node) => isElement(node, "w:tbl")).length;
         const counts = [nodes.length > tables && `${nodes.length - tables} 段`, tables > 0 && `${tables} 个表格`];
-        return `在第 ${after} 块后插入 ${counts.filter(Boolean).join("和 ")}`;
+        const isItem = like === undefined && nodes.some((node) => node.textContent) && isNumbered(source);
+        const note = isItem && nodes.length > tables ? NEW_ITEM : "";
+        return `在第 ${after} 块后插入 ${counts.filter(Boolean).join("和 ")}${note}`;
       }
       case "delete": {
         const { block: from, to = from } = operation;
