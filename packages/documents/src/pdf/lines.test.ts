@@ -44,6 +44,15 @@ test("headings at the left of their columns stand above the figures at the right
   expect(layOutPage(page)).toBe("品名\t单价\t数量\t金额\n水管\t268\t2\t536\n龙头\t35\t1\t35");
 });
 
+test("a title that is wider than the first column stands above the table", () => {
+  const page = [
+    piece("三月价目表零售和批发", 0, 0),
+    ...[piece("货号", 0, 15), piece("品名", 60, 15)],
+    ...[piece("1001", 0, 30), piece("合页", 60, 30)],
+  ];
+  expect(layOutPage(page)).toBe("三月价目表零售和批发\n货号\t品名\n1001\t合页");
+});
+
 test("a word in the middle of merged cells doesn't become a separate column", () => {
   const page = [
     ...[piece("纸箱", 0, 0), piece("100", 90, 0), piece("1200", 160, 0)],

@@ -26,13 +26,13 @@ export function layOutPage(pieces: readonly TextPiece[]): string {
   const rows: Block[][] = [];
   for (const block of joinLines(placeLateCells(joinPieces(pieces)))) {
     const row = rows.at(-1);
-    if (row && isBeside(row.at(-1)!, block)) {
-      // There may be a paragraph directly above the first cell.
-      const [first] = row;
-      if (row.length === 1 && first!.length > 1 && topOf(block) <= first!.at(-2)!.y) {
-        rows.splice(-1, 1, [first!.slice(0, -1)], [first!.slice(-1)]);
-      }
-      rows.at(-1)!.push(block);
+    const [first] = row ?? [];
+    // There may be a paragraph or a title directly above the first cell, also a wider one.
+    const isBelowText = row?.length === 1 && first!.length > 1 && topOf(block) <= first!.at(-2)!.y;
+    if (isBelowText && isBeside(first!.slice(-1), block)) {
+      rows.splice(-1, 1, [first!.slice(0, -1)], [first!.slice(-1), block]);
+    } else if (row && isBeside(row.at(-1)!, block)) {
+      row.push(block);
     } else rows.push([block]);
   }
   const parted = rows.flatMap(partRow);
