@@ -24,8 +24,14 @@ export function describeDecision(result: string, details: unknown): string | und
   const { answers, approved, input } = (details ?? {}) as { answers?: object; approved?: boolean; input?: Plan };
   if (answers) return `${ANSWER}${JSON.stringify(answers)}`;
   if (approved) return describePlan(input);
-  // The last line is left out, because it only told the agent what to do next.
-  return result.startsWith(HALTED.planSentBack) ? `（答复计划）${result.replace(/\n[^\n]*$/, "")}` : undefined;
+  const wish = wishForPlan(result);
+  return wish === undefined ? undefined : `（答复计划）${HALTED.planSentBack}${wish}`;
+}
+
+/** What the person has written in place of approving a plan. The last line only tells the agent what to do next. */
+export function wishForPlan(result: string): string | undefined {
+  const { planSentBack } = HALTED;
+  return result.startsWith(planSentBack) ? result.slice(planSentBack.length).replace(/\n[^\n]*$/, "") : undefined;
 }
 
 interface Plan {

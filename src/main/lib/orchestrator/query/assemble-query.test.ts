@@ -71,6 +71,21 @@ test("a message that is tried again is sent whole with what it points to, unless
   expect(prompt).not.toContain("write it");
 });
 
+test("the memory knows what the person has asked for, also when the run was interrupted and goes on", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const said: unknown[] = [];
+  world.services.hooks.personalMemoryTurn = async (_sessionId, requests) => {
+    said.push(requests?.().map(({ text }) => text));
+    return undefined;
+  };
+  const id = world.newSession();
+  await world.send(id, "earlier");
+  const userMessageUuid = "u1";
+  await world.send(id, "remember my name", { userMessageUuid });
+  await world.send(id, "", { userMessageUuid, resumePending: true });
+  expect(said.slice(1)).toEqual([["remember my name"], ["remember my name"]]);
+});
+
 test("a run works where its session says, and forgets a worktree that is gone", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const outside = world.newSession();

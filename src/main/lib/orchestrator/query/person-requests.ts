@@ -1,5 +1,6 @@
 // What a person has said in a run: the message that began it, those that joined it, and answers to the agent's
-// questions; each with what the agent had said before, since "yes" means nothing by itself.
+// questions and plans; each with what the agent had said before, since "yes" means nothing by itself.
+import { wishForPlan } from "@velmora/session-core/decisions.ts";
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { PersonRequest } from "@velmora/shared/types/personal-memory.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
@@ -14,7 +15,7 @@ export function readPersonRequests(
   newestFirst: Iterable<SDKMessage>,
 ): PersonRequest[] {
   const requests: PersonRequest[] = [];
-  const answers = new Map<string, Record<string, unknown>>();
+  const results = new Map<string, SDKMessage>();
   let hasOwn = false;
   for (const line of newestFirst) {
     const text = userTextOf(line);
@@ -27,20 +28,30 @@ export function readPersonRequests(
       hasOwn = ownUuid ? line.uuid === ownUuid : text === ownText;
     }
     for (const block of blocksOf(line)) {
-      if (block.type === "tool_result") {
-        const given = line.type === "user" && (line.tool_use_result as { answers?: unknown } | undefined)?.answers;
-        if (given && typeof given === "object") answers.set(block.tool_use_id, given as Record<string, unknown>);
-      }
-      // Only this tool's answers are the person's: those of any other may come from anywhere.
-      const given = block.type === "tool_use" && block.name === "AskUserQuestion" && answers.get(block.id);
-      if (!given || hasOwn) continue;
-      const [before, said] = [Object.keys(given).join("\n"), Object.values(given).join("\n")];
-      requests.push({ messageId: line.uuid ?? "", text: said, before });
+      if (block.type === "tool_result") results.set(block.tool_use_id, line);
+      const answer = block.type === "tool_use" && !hasOwn && readAnswer(block.name, results.get(block.id));
+      if (answer) requests.push({ messageId: line.uuid ?? "", ...answer });
     }
     if (text === undefined && requests.length > 0) requests.at(-1)!.before += `\n${agentTextOf(line)}`;
   }
   return requests;
 }
+
+/** Only what these tools return is the person's: the results of any other may come from anywhere. */
+function readAnswer(tool: string, result: SDKMessage | undefined): Pick<PersonRequest, "text" | "before"> | undefined {
+  if (result?.type !== "user") return undefined;
+  if (tool === "AskUserQuestion") {
+    const { answers } = (result.tool_use_result ?? {}) as { answers?: object };
+    return answers && { before: Object.keys(answers).join("\n"), text: Object.values(answers).join("\n") };
+  }
+  const wish = tool === "ExitPlanMode" && wishForPlan(resultTextOf(result));
+  return wish ? { before: "", text: wish.replace(/^：/, "") } : undefined;
+}
+
+const resultTextOf = (line: SDKMessage) =>
+  blocksOf(line)
+    .flatMap((block) => (block.type === "tool_result" ? contentTexts(block.content ?? []) : []))
+    .join("");
 
 function blocksOf(line: SDKMessage): ContentBlock[] {
   const content = line.type === "assistant" || line.type === "user" ? line.message.content : [];

@@ -174,12 +174,14 @@ async function readInstructionsIn(folder: string, { inputs }: RunServices): Prom
  */
 export async function startMemoryTurn({ run, input, message }: RunOrder, { services, sessions }: OrchestratorNeeds) {
   const { sessionId } = run;
-  const isAttended = !isUnattended(input.triggeredBy) && !input.resumePending;
+  // A resumed run has no message of its own, and goes on with an earlier one.
+  const asked = { uuid: input.userMessageUuid, ...message };
+  const isAttended = !isUnattended(input.triggeredBy) && (!input.resumePending || asked.uuid !== undefined);
   function* newestFirst() {
     yield* run.liveMessages().reverse();
     yield* sessions.latestMessages(sessionId);
   }
-  const requests = () => readPersonRequests(message, newestFirst());
+  const requests = () => readPersonRequests(asked, newestFirst());
   try {
     return await services.hooks.personalMemoryTurn(sessionId, isAttended ? requests : undefined);
   } catch (error) {
