@@ -80,13 +80,19 @@ function labelOf(element: Element): string {
   return isElement(element, "p:sp") ? "文字" : (attribute(child(first, "p:cNvPr"), "name") ?? "");
 }
 
-/** The shape that holds the words of a slide's notes. */
-export function notesShape({ file }: Deck, { part }: Slide): Element | undefined {
+/**
+ * The shapes that hold the words of a slide's notes: first the one that PowerPoint offers, then the text boxes that
+ * people, or other programs, have put beside it.
+ */
+export function notesShapes({ file }: Deck, { part }: Slide): Element[] {
   const notes = file.relations(part).find(({ kind }) => kind === "notesSlide")?.target;
-  if (!notes || !file.has(notes)) return undefined;
-  return descendants(file.xml(notes), "p:sp").find(
-    (shape) => attribute(child(shape, "p:nvSpPr", "p:nvPr", "p:ph"), "type") === "body",
-  );
+  if (!notes || !file.has(notes)) return [];
+  const texts = descendants(file.xml(notes), "p:sp").filter((shape) => child(shape, "p:txBody"));
+  const roleOf = (shape: Element) => child(shape, "p:nvSpPr", "p:nvPr", "p:ph");
+  return [
+    ...texts.filter((shape) => attribute(roleOf(shape), "type") === "body"),
+    ...texts.filter((shape) => !roleOf(shape)),
+  ];
 }
 
 /** What stands on many slides without being part of one, such as a deck's name at their foot. */

@@ -1,7 +1,7 @@
 // What a slide says, shape by shape.
 import { chartText, diagramTexts, drawnText } from "../drawings.ts";
 import { attribute, child, descendants, type Element } from "../xml.ts";
-import { type Deck, notesShape, paragraphsOf, repeatedTexts, type Shape, type Slide, tableRows } from "./deck.ts";
+import { type Deck, notesShapes, paragraphsOf, repeatedTexts, type Shape, type Slide, tableRows } from "./deck.ts";
 
 const JOINED = "（已合并）";
 
@@ -25,10 +25,8 @@ function cellText(cell: Element): string {
   return lines.filter((line) => line.trim()).join(" / ");
 }
 
-export function notesText(deck: Deck, slide: Slide): string {
-  const notes = notesShape(deck, slide);
-  return notes ? paragraphsOf(notes).map(drawnText).join("\n").trim() : "";
-}
+export const notesText = (deck: Deck, slide: Slide) =>
+  notesShapes(deck, slide).flatMap(paragraphsOf).map(drawnText).join("\n").trim();
 
 export const shapeChart = ({ file }: Deck, { part }: Slide, { element }: Shape) =>
   descendants(element, "c:chart")

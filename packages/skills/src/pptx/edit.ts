@@ -1,5 +1,5 @@
 // Changes an existing deck in its own XML: words and pictures are exchanged, the look stays.
-import { type Deck, notesShape, repeatedTexts, type Shape, type Slide } from "@velmora/documents/slides/deck.ts";
+import { type Deck, notesShapes, repeatedTexts, type Shape, type Slide } from "@velmora/documents/slides/deck.ts";
 import {
   attribute,
   child,
@@ -160,7 +160,7 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
       }
       case "notes": {
         const slide = slideAt(operation.slide);
-        setLines(notesShape(deck, slide) ?? addNotes(deck, slide), operation.with);
+        setLines(notesShapes(deck, slide)[0] ?? addNotes(deck, slide), operation.with);
         return `改写第 ${operation.slide} 页的备注`;
       }
       case "duplicate":

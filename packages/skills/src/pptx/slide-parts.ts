@@ -1,6 +1,6 @@
 // Whole slides of a deck: copying, moving and deleting them, with all that hangs on them.
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
-import { type Deck, notesShape, type Slide } from "@velmora/documents/slides/deck.ts";
+import { type Deck, notesShapes, type Slide } from "@velmora/documents/slides/deck.ts";
 import {
   attribute,
   childElements,
@@ -101,5 +101,5 @@ export function addNotes(deck: Deck, slide: Slide): Element {
   file.relate(notes, "notesMaster", master);
   file.relate(notes, "slide", slide.part);
   file.relate(slide.part, "notesSlide", notes);
-  return notesShape(deck, slide)!;
+  return notesShapes(deck, slide)[0]!;
 }

@@ -170,6 +170,15 @@ const SLIDES: Case[] = [
       "ppt/notesSlides/notesSlide1.xml": slideOf("<a:p><a:r><a:t>先问好</a:t></a:r></a:p>", "body"),
     },
   ],
+  [
+    "notes in a text box",
+    "<a:p><a:r><a:t>要点</a:t></a:r></a:p>",
+    ["要点", "备注：先问好"],
+    {
+      "ppt/slides/_rels/slide1.xml.rels": relations(["notesSlide", "../notesSlides/notesSlide1.xml"]),
+      "ppt/notesSlides/notesSlide1.xml": slideOf("<a:p><a:r><a:t>先问好</a:t></a:r></a:p>").replace(/<p:ph[^>]*>/, ""),
+    },
+  ],
 ];
 
 const formula = (place: string, content: string, value = "") => `<c r="${place}"><f>${content}</f>${value}</c>`;
