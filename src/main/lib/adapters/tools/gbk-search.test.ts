@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import { searchingGbkToo } from "./gbk-search.ts";
 
-test("where nothing is found, the documents are named that can't be searched", async () => {
+test("documents that can't be searched are named where nothing is found, and for Chinese words always", async () => {
   const folder = mkdtempSync(join(tmpdir(), "search-"));
   const search = async (input: object, answer = "No matches found") => {
     const tool = { execute: async () => ({ content: [{ type: "text", text: answer }] }) } as unknown as LoopTool;
@@ -18,5 +18,6 @@ test("where nothing is found, the documents are named that can't be searched", a
   expect(await search({ pattern: "租金", path: "合同.docx" })).toContain("：合同.docx]");
   expect(await search({ pattern: "租金", glob: "*.txt" })).toBe("No matches found");
   expect(await search({ pattern: "x" }, "a.txt:1: x")).toBe("a.txt:1: x");
+  expect(await search({ pattern: "租金" }, "a.txt:1: 租金")).toMatch(/^a\.txt:1: 租金\n\[.+账\.XLSX\]$/);
   rmSync(folder, { recursive: true });
 });

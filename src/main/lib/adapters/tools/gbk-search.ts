@@ -1,6 +1,6 @@
 // Lets the agent's "grep" search files in the older Chinese character set GBK too. The search program reads all files
-// as UTF-8, so it finds no Chinese word in them, although "read" shows their text. Documents it can't search at all: where
-// nothing was found, they are named.
+// as UTF-8, so it finds no Chinese word in them, although "read" shows their text. Documents it can't search at all:
+// they are named where nothing was found, and for Chinese words always, since these mostly stand in documents.
 import { isUtf8 } from "node:buffer";
 import { execFile } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
@@ -33,9 +33,12 @@ export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
       const result = await tool.execute(id, input, signal, ...rest);
       const search = input as Search;
       const place = resolveToolPath(search.path ?? ".", cwd);
-      const found = /\P{ASCII}/u.test(search.pattern) ? await findInGbk(search, place, signal) : [];
+      const isChinese = /\P{ASCII}/u.test(search.pattern);
+      const found = isChinese ? await findInGbk(search, place, signal) : [];
       const text = result.content.flatMap((part) => (part.type === "text" && part.text !== NOTHING ? part.text : []));
-      const more = text.length + found.length > 0 ? found : [NOTHING, ...(await nameDocuments(search, place, signal))];
+      const isNothing = text.length + found.length === 0;
+      const documents = isNothing || isChinese ? await nameDocuments(search, place, signal) : [];
+      const more = [...(isNothing ? [NOTHING] : found), ...documents];
       return more.length > 0 ? { ...result, content: [{ type: "text", text: [...text, ...more].join("\n") }] } : result;
     },
   };
