@@ -15,7 +15,7 @@ export interface VersionChoice {
 export function askWhichVersion({ id, name, isGone, keepMine, takeTheirs }: VersionChoice): void {
   const [event, mine, theirs] = isGone
     ? ["被移走或删除了", "存回原处", "不再保存"]
-    : ["被其他程序改过", "保存我的", "用文件里的"];
+    : ["在别处改过了", "保存我的", "用别处的"];
   toast.warning(`“${name}”${event}，你的修改还没有保存`, {
     id,
     duration: Number.POSITIVE_INFINITY,

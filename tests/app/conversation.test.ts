@@ -214,11 +214,13 @@ it("pauses and continues", async () => {
   await answers().getByText("先想一想").waitFor();
   await button("暂停任务").click();
   await button("继续任务").waitFor();
+  await answers().getByText("在这里暂停了").waitFor();
   const ways = ["按当前模型从此处分叉", "回退到此处", "编辑并重新发送"];
   for (const name of ways) await button(name).and(app.page.locator(":disabled")).waitFor();
   await button("继续任务").click();
   await answers().getByText("想好了").waitFor();
   await isRunning(false);
+  expect(await answers().getByText("在这里暂停了").count()).toBe(0);
   expect(await texts(people())).toEqual(["慢慢来"]);
 });
 

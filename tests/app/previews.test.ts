@@ -353,7 +353,7 @@ it("edits a text, and keeps the bytes around the edit", async () => {
   // The order matters, because an editor without changes would immediately load the other text.
   await field().fill("# 我的\n");
   put("README.md", "# 别人的\n");
-  const question = app.page.getByText("“README.md”被其他程序改过");
+  const question = app.page.getByText("“README.md”在别处改过了");
   await question.waitFor();
   await app.page.reload();
   expect(onDisk("README.md")()).toBe("# 别人的\n");

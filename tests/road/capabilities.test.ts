@@ -196,7 +196,7 @@ story(
     await sees(page, "这是上次没有保存的内容。");
     workspace.write("skills/weekly/SKILL.md", skillText(3));
     await lin.button("记下修改").click();
-    await sees(page, /的说明”被其他程序改过/);
+    await sees(page, /的说明”在别处改过了/);
     expect(workspace.read("skills/weekly/SKILL.md")).toBe(skillText(3));
     await moment("two-versions");
     await lin.button("保存我的").click();

@@ -13,7 +13,6 @@ import {
   MessageEnding,
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
-import { CUT_SHORT } from "../../rendering/parts/status-lines.tsx";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { TurnArtifacts } from "../results/artifact-list.tsx";
@@ -30,15 +29,15 @@ import {
   collectAnsweredQuestions,
   collectAskedCalls,
   collectTurnBlocks,
+  endOf,
   hasEnded,
   hasSucceeded,
   type IndexedBlock,
-  isCutShort,
   joinTexts,
   readTurnUsage,
   segmentTurnBlocks,
 } from "./messages/turn-blocks.ts";
-import { RunningTimer, RunSummaryLine, STOPPED } from "./run-summary.tsx";
+import { INCOMPLETE, RunningTimer, RunSummaryLine, STOPPED } from "./run-summary.tsx";
 import { ProcessGroup } from "./steps/process-group.tsx";
 import { TurnBlock } from "./steps/turn-block.tsx";
 import { TurnHeader } from "./turn-header.tsx";
@@ -160,7 +159,7 @@ interface TurnActionsProps extends Pick<AssistantTurnCardProps, "turn" | "isStop
 function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
-  const ending = isStopped ? STOPPED : isCutShort(turn.turnMessages) && CUT_SHORT;
+  const ending = isStopped ? STOPPED : INCOMPLETE[endOf(turn.turnMessages) ?? ""];
   if (!text && !ending && !(anchor && (fork || rewind))) return null;
   return (
     <MessageActions className="pl-[39px]">

@@ -1,12 +1,15 @@
 // The line above a turn that shows how long the run has been going on, or how long it took.
 import { useEffect, useState } from "react";
-import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
+import { CUT_SHORT, ShimmerText } from "../../rendering/parts/status-lines.tsx";
 import { sayDuration } from "../../rules/elapsed-time.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import type { TurnUsage } from "./messages/turn-blocks.ts";
 
 /** Shown below a turn if its run was stopped. */
 export const STOPPED = "已被用户中断";
+
+/** Shown below a turn that isn't whole, by how its run has ended. A paused one may go on. */
+export const INCOMPLETE: Record<string, string | undefined> = { max_tokens: CUT_SHORT, paused: "在这里暂停了" };
 
 /**
  * Has its own timer, so that nothing else is rendered again. Without `startedAt`, the time is counted from the first

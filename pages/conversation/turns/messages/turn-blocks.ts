@@ -162,17 +162,12 @@ export function hasSucceeded(messages: SDKMessage[]): boolean {
   return endOf(messages) === "success";
 }
 
-/** Whether the answer was cut off because it was too long for the model. */
-export function isCutShort(messages: SDKMessage[]): boolean {
-  return endOf(messages) === "max_tokens";
-}
-
 /** Whether the run is over. A paused run isn't. */
 export function hasEnded(messages: SDKMessage[]): boolean {
   const end = endOf(messages);
   return end !== undefined && end !== "paused";
 }
 
-function endOf(messages: SDKMessage[]): SDKResultMessage["subtype"] | undefined {
+export function endOf(messages: SDKMessage[]): SDKResultMessage["subtype"] | undefined {
   return messages.findLast((message) => message.type === "result")?.subtype;
 }
