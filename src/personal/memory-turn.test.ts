@@ -171,7 +171,20 @@ test("nothing changes without the person's request; switched off or out of reach
 });
 
 test("a request to manage memory is told from ordinary work", () => {
-  const asks = ["别记这个", "清除那条记忆", "更新你对我的了解", "Please FORGET it", "edit your memories"];
-  const others = ["删除文件\n这是记忆力测试", "记忆里要删除", "update the readme", "删除".repeat(200_000)];
+  const asks = [
+    "别记这个",
+    "清除那条记忆",
+    "付款账号那条记忆删了吧",
+    "更新你对我的了解",
+    "Please FORGET it",
+    "edit your memories",
+  ];
+  const others = [
+    "删除文件\n这是记忆力测试",
+    "这个记忆卡不要了",
+    "记忆里要删除",
+    "update the readme",
+    "删除".repeat(200_000),
+  ];
   expect([...asks, ...others].filter(isMemoryManagementRequest)).toEqual(asks);
 });
