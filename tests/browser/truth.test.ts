@@ -36,6 +36,8 @@ const EDITOR = `<style>html, body { height: 0; overflow: hidden } #app { positio
 const PANEL = `<div style="position: fixed; top: 0; left: 0; width: 300px; height: 60px; overflow-y: auto">
   <p style="height: 900px">菜单</p><button>设置</button></div>
   <div style="position: fixed; left: 0; bottom: 0"><button id=beside>显示</button><div style="position: absolute; left: 110vw"><button>调试</button></div></div>`;
+const CHOICE = `<div role=dialog style="position: fixed; inset: 40px"><div style="position: relative; width: 200px" onmousedown="tell('choice opened')">
+  <input role=combobox aria-label=部门 style="position: absolute; inset: 0; opacity: 0"><div style="position: relative">销售部</div></div></div>`;
 /** It only notices keys, and opens a calendar above the button below it. */
 const BOOKING = `<input aria-label=送货日期 value=2026-01-01 onfocus="calendar.hidden = false" onblur="calendar.hidden = true"
     onkeyup="saved = this.value"><div id=calendar hidden style="position: absolute; background: #fff">
@@ -99,6 +101,15 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
       return core.browser.click(id, ref).catch(String);
     },
     expected: expect.stringContaining("在窗口外面"),
+  },
+  {
+    title: "a chosen text that lies above its own field doesn't cover it, in a dialog either",
+    page: CHOICE,
+    see: async (id) => {
+      await core.browser.click(id, await refOf(id, "部门"));
+      await expect.poll(() => core.site.told.splice(0)).toEqual(["choice opened"]);
+    },
+    expected: undefined,
   },
   {
     title: "what a page lets work beside it does work, as editors and maps need it",
@@ -232,6 +243,38 @@ test("an entry whose name has changed isn't clicked, but a button that counts or
   await core.browser.click(id, offer!);
   await expect.poll(() => core.site.told.slice(-2)).toEqual(["opened 明日：雨", "opened 抢购 0:57"]);
   expect(core.site.told).not.toContain("opened 订单 A104");
+});
+
+test("a time that goes on changes neither a row nor a name, but another date, amount or number does", async () => {
+  const task = (name: string) => `<li><i>00:10:00</i> ${name} <button onclick="tell('halted ${name}')">中止</button>`;
+  const id = await core.visit(
+    `<ul>${["甲", "乙"].map(task).join("")}</ul><p><button onclick="tell('accepted')">接受（剩余 90 秒）</button><button>拒绝</button></p>
+    <p>${["报告 (2)", "报告 (3)", "14:00", "15:00"].map((name) => `<button class=entry onclick="tell('opened')">${name}</button>`).join("")}</p>`,
+  );
+  const elements = await observe(id);
+  const refOf = (name: string) => elements.findLast((element) => element.name === name)!.ref!;
+  await core.run(
+    id,
+    `for (const [at, time] of document.querySelectorAll("i").entries()) time.textContent = "00:10:0" + (at + 5);
+    document.querySelector("p button").textContent = "接受（剩余 81 秒）";
+    for (const entry of document.querySelectorAll(".entry")) entry.textContent = entry.nextSibling?.textContent ?? "16:00"`,
+  );
+  await core.browser.click(id, refOf("中止"));
+  await core.browser.click(id, refOf("接受（剩余 90 秒）"));
+  for (const name of ["报告 (2)", "14:00"]) {
+    await expect(core.browser.click(id, refOf(name))).rejects.toThrow(`「${name}」 现在是`);
+  }
+  await expect.poll(() => core.site.told.slice(-2)).toEqual(["halted 乙", "accepted"]);
+});
+
+test("an amount that the agent changes in one row leaves the others as they are", async () => {
+  const row = (order: string) =>
+    `<tr><td><input aria-label=数量 value=1><td>${order}<td><button onclick="tell('removed ${order}')">移除</button>`;
+  const id = await core.visit(`<table>${["A101", "A102"].map(row).join("")}</table>`);
+  const refs = (await observe(id)).flatMap(({ ref }) => ref ?? []);
+  await core.browser.fill(id, refs[0]!, "5");
+  for (const ref of [refs[1]!, refs[3]!]) await core.browser.click(id, ref);
+  await expect.poll(() => core.site.told.slice(-2)).toEqual(["removed A101", "removed A102"]);
 });
 
 test("a choice that rows have in common is told once", async () => {

@@ -124,8 +124,14 @@ async function notice(operation: Operation): Promise<void> {
 
 /** What the agent itself has changed in a row doesn't make it another one. Passwords aren't kept. */
 function keepRows({ refs }: Tab, before: string, text: string): void {
-  const isKnown = before !== "" && !/^[•●]+$/.test(before);
-  for (const target of isKnown ? refs.values() : []) target.row = target.row?.replace(before, () => text);
+  const isKnown = before.trim() !== "" && !/^[•●]+$/.test(before);
+  for (const { rows } of isKnown ? refs.values() : []) {
+    // Other rows can hold the same, and stay as they are.
+    for (const row of [...(rows ?? [])]) {
+      const changed = ` ${row} `.replace(` ${before.trim()} `, () => ` ${text} `).trim();
+      if (!rows!.includes(changed)) rows!.push(changed);
+    }
+  }
 }
 
 /** Presses a key, which goes to the focused element of the present document. */

@@ -113,11 +113,17 @@ export interface BrowserElementRef {
   /** Absent for elements of the page's own process. */
   process?: FrameProcess;
   name: string;
+  /** By which it is known when prices and times in the name have changed. */
+  lastingName: string;
+  seenAt: number;
   /** Describes the element in the trace. */
   label: string;
   editable: boolean;
-  /** The text of its row, as the agent was told, if there are others with the same role and name. */
-  row?: string;
+  /**
+   * The text by which its row is known, if there are others with the same role and name, and how that reads since the
+   * agent has typed something there.
+   */
+  rows?: string[];
 }
 
 /** The tab for an operation of the agent, and the signal that stops it. */

@@ -11,6 +11,7 @@ import {
 } from "./rules/observation.ts";
 import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
 import type { PageNode } from "./rules/page-tree.ts";
+import { findLastingParts } from "./rules/same-names.ts";
 import { Effects, settle } from "./settling.ts";
 import { getAgentTab, invalidateTabDocument, trace, updateNavigationState } from "./state.ts";
 import { BrowserCdpTimeoutError, BrowserOperationAbortedError } from "./time-limits.ts";
@@ -122,6 +123,7 @@ function showElements(tab: Tab, chosen: readonly PageElement[], all: readonly Pa
   tab.shown.clear();
   tab.areRefsHeld = false;
   const described = describeElements(chosen, all);
+  const describeReference = prepareReferences(all, described);
   const news = new Set<string>();
   const elements = chosen.flatMap((element, index) => {
     const { node, name, isControl } = element;
@@ -133,7 +135,7 @@ function showElements(tab: Tab, chosen: readonly PageElement[], all: readonly Pa
     const isSame = known?.meaning === meaning;
     const ref = isSame ? known.ref : isControl ? `r${tab.generation}-${++tab.refCount}` : undefined;
     if (isSame) before.delete(key);
-    else if (ref) tab.refs.set(ref, describeReference(element, described[index]!));
+    if (ref) tab.refs.set(ref, describeReference(element, described[index]!));
     tab.shown.set(key, { ref, name, meaning, text });
     if (isSame && known.text === text) return [];
     news.add(name);
@@ -151,6 +153,7 @@ function showElements(tab: Tab, chosen: readonly PageElement[], all: readonly Pa
 function showFound(tab: Tab, chosen: readonly PageElement[], all: readonly PageElement[]): BrowserObservation {
   tab.areRefsHeld = false;
   const described = describeElements(chosen, all);
+  const describeReference = prepareReferences(all, described);
   const elements = chosen.map((element, index) => {
     const { node, name, role } = element;
     // Elsewhere, the texts of a row are put together.
@@ -180,10 +183,20 @@ function nameGone(names: readonly string[]): string[] {
   return said.length > GONE.names ? [...said.slice(0, GONE.names), `…（共 ${said.length} 项）`] : said;
 }
 
-function describeReference(
-  { node, role, name, editable }: PageElement,
-  { in: row }: ObservedElement,
-): BrowserElementRef {
-  const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
-  return { backendNodeId: node.backendNodeId, process: node.frame.process, name: node.name, label, editable, row };
+/** What the steps that follow have to know of each element. */
+function prepareReferences(all: readonly PageElement[], described: readonly ObservedElement[]) {
+  const seenAt = Date.now();
+  const kindOf = ({ role, name }: ObservedElement) => `${role} ${name}`;
+  const kinds = Map.groupBy(described, kindOf);
+  const rowReaders = new Map(
+    [...kinds].map(([kind, same]) => [kind, findLastingParts(same.map(({ in: row = "" }) => row))]),
+  );
+  const readName = findLastingParts(all.flatMap(({ node, isControl }) => (isControl ? node.name : [])));
+  return ({ node, role, name, editable }: PageElement, told: ObservedElement): BrowserElementRef => {
+    const { backendNodeId, frame } = node;
+    const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
+    const rows = told.in ? [rowReaders.get(kindOf(told))!(told.in)] : undefined;
+    const names = { name: node.name, lastingName: readName(node.name) };
+    return { backendNodeId, process: frame.process, ...names, seenAt, label, editable, rows };
+  };
 }

@@ -15,7 +15,7 @@ const NAME_LENGTH = 80;
 /** `node` is the element as it is now, if that has been read. */
 export async function assertSameTarget(operation: Operation, target: BrowserElementRef, node?: AxNode): Promise<void> {
   const action = beginAction(operation);
-  await assertSameName(action, target, node ?? (await readAxNode(action, target)));
+  await assertSameName(operation, action, target, node ?? (await readAxNode(action, target)));
   await assertSameRow(operation, action, target);
 }
 
@@ -35,28 +35,37 @@ export async function readAxNode(
 }
 
 /** A control that isn't in a list may change its name, such as one that counts or shows the news. */
-async function assertSameName(action: Action, target: BrowserElementRef, node: AxNode | undefined): Promise<void> {
+async function assertSameName(
+  { tab }: Operation,
+  action: Action,
+  target: BrowserElementRef,
+  node: AxNode | undefined,
+): Promise<void> {
   const name = textValue(node?.name);
-  if (!node || node.ignored || target.editable || !target.name || isSameName(name, target.name)) return;
-  const { result } = await action.callOn(target, buildBrowserListedFunction());
-  if (result?.value !== true) return;
+  if (!node || node.ignored || target.editable || !target.name || name === target.name) return;
+  const isAnothers = [...tab.shown.values()].some((shown) => shown.ref && shown.name === name);
+  if (!isAnothers) {
+    if (isSameName(name, target, (Date.now() - target.seenAt) / 1000)) return;
+    const { result } = await action.callOn(target, buildBrowserListedFunction());
+    if (result?.value !== true) return;
+  }
   throw new Error(
     `没有操作：页面变了，${target.label} 现在是「${quotable(name, NAME_LENGTH)}」。请重新观察，再选要操作的那一项。`,
   );
 }
 
 async function assertSameRow(operation: Operation, action: Action, target: BrowserElementRef): Promise<void> {
-  const { backendNodeId, process, label, row } = target;
-  if (!row) return;
-  const { result } = await action.callOn(target, buildBrowserRowFunction(row));
+  const { backendNodeId, process, label, rows } = target;
+  if (!rows) return;
+  const { result } = await action.callOn(target, buildBrowserRowFunction(rows));
   if (result?.value === true) return;
   const all = collectElements(await readPage(operation), { isEachTextApart: true });
   const element = all.find(
     ({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id,
   );
   const same = all.filter(({ role, name }) => role === element?.role && name === element.name);
-  if (!element || isInRow(element, row, same)) return;
+  if (!element || rows.some((row) => isInRow(element, row, same))) return;
   throw new Error(
-    `没有操作：页面变了，${label} 已经不在「${quotable(row, NAME_LENGTH)}」这一行。请重新观察，再选要操作的那一项。`,
+    `没有操作：页面变了，${label} 已经不在「${quotable(rows[0]!, NAME_LENGTH)}」这一行。请重新观察，再选要操作的那一项。`,
   );
 }

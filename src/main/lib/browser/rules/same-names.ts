@@ -30,22 +30,31 @@ export function findRowTexts(elements: readonly PageElement[]): Map<PageElement,
 /** Whether a control still stands in the row that was told by this text. `same` are those with its role and name. */
 export function isInRow(element: PageElement, row: string, same: readonly PageElement[]): boolean {
   const present = `${findTitle(element)} ${join(findRows(same)[same.indexOf(element)]!)}`;
-  const words = present.split(" ");
+  const words = `${present} ${lastingPart(present)}`.split(" ");
   // The last one may have been shortened.
   const isPresent = (word: string) =>
     word.endsWith("…") ? words.some((each) => each.startsWith(word.slice(0, -1))) : words.includes(word);
   return row.split(" ").every((word) => !word || isPresent(word));
 }
 
-/** Whether two names are the same but for what goes on by itself, such as a clock. */
-export function isSameName(first: string, second: string): boolean {
-  const lasting = (name: string) =>
-    name
-      .replace(/\d+(?::\d\d)+/g, "0:00")
-      .split(" ")
-      .filter((word) => !isPriceOrDate(word))
-      .join(" ");
-  return lasting(first) === lasting(second);
+/** What a text is known by when prices, times and counts in it have changed: all of it if others would be the same. */
+export function findLastingParts(texts: readonly string[]): (text: string) => string {
+  const uses = countEach([...new Set(texts)].map(lastingPart));
+  return (text) => {
+    const part = lastingPart(text);
+    return part && uses.get(part) === 1 ? part : text;
+  };
+}
+
+/** Whether a control still has the name that it had so many seconds ago, but for what goes on by itself. */
+export function isSameName(name: string, told: { name: string; lastingName: string }, seconds: number): boolean {
+  if (lastingPart(name) === told.lastingName) return true;
+  const [times, toldTimes] = [name, told.name].map((text) => (text.match(CLOCK) ?? []).map(readClock));
+  const hasGoneOn = (time: number, index: number) => {
+    const moved = Math.abs(time - toldTimes![index]!);
+    return moved === 0 || Math.abs(moved - seconds) <= CLOCK_ERROR;
+  };
+  return name.replace(CLOCK, "") === told.name.replace(CLOCK, "") && times!.every(hasGoneOn);
 }
 
 function findTitle({ node, name, role }: PageElement): string {
@@ -69,7 +78,7 @@ function findRows(same: readonly PageElement[]): RowText[][] {
     return { node, parts, texts, line: texts.length > 0 ? keepLine(parts) : findLine(parts.at(-1)!, node, same) };
   });
   // Other controls with a mere count in them, such as "5 comments", say the same in each row.
-  const meaningOf = ({ text, isInControl }: RowText) => (isInControl ? text.replace(/\d+/g, "0") : text);
+  const meaningOf = ({ text, isInControl }: RowText) => text.replace(isInControl ? /\d+/g : COUNT, "0");
   const uses = countEach(places.flatMap(({ texts }) => [...new Set(texts.map(meaningOf))]));
   const isNews = (row: RowText) => uses.get(meaningOf(row)) === 1 && !isPriceOrDate(row.text);
   return places.map(({ node, parts, texts, line }) => {
@@ -103,9 +112,12 @@ function nameRows(rows: readonly RowText[][], same: readonly PageElement[]): (st
     const texts = row.filter(isOwn).slice(0, ENOUGH);
     return texts.map((_, last) => join(texts.slice(0, last + 1)));
   });
-  const beginningUses = countInRows(beginnings);
-  const isTelling = (text: string) => beginningUses.get(text) === 1 && TELLING.test(text);
-  return beginnings.map((own) => own.find(isTelling) ?? own.at(-1));
+  const tells = (read: (text: string) => string) => {
+    const beginningUses = countInRows(beginnings.map((own) => own.map(read)));
+    return (text: string) => read(text) !== "" && beginningUses.get(read(text)) === 1 && TELLING.test(text);
+  };
+  const [isLasting, isTelling] = [tells(lastingPart), tells((text) => text)];
+  return beginnings.map((own) => own.find(isLasting) ?? own.find(isTelling) ?? own.at(-1));
 }
 
 const ENOUGH = 12;
@@ -126,6 +138,18 @@ const PRICE_OR_DATE = new RegExp(`^(?:${NUMBERS}|${DAYS}|${DATE_WORDS}|${MONTHS}
 /** An order's number, which has no other signs in it, does tell. */
 function isPriceOrDate(text: string): boolean {
   return PRICE_OR_DATE.test(text) && !/^\d+$/.test(text);
+}
+
+/** What counts the time, or something at the end of a name. */
+const COUNT = /\d+(?=\s*(?:秒|分钟|小时|(?:s|secs?|seconds?|m|mins?|minutes?|hours?)\b))|(?<=[(（])\d+(?=[)）]$)/gi;
+const CLOCK = /\d+(?::\d\d)+|\d+(?=\s*(?:秒|s\b))/g;
+const CLOCK_ERROR = 3;
+
+const readClock = (clock: string) => clock.split(":").reduce((sum, part) => sum * 60 + Number(part), 0);
+
+function lastingPart(text: string): string {
+  const words = text.replace(COUNT, "").split(" ");
+  return words.filter((word) => word && !isPriceOrDate(word)).join(" ");
 }
 
 // --- Texts -----------------------------------------------------------------------------------------------------------

@@ -357,7 +357,8 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
   while (popup && !/absolute|fixed/.test(getComputedStyle(popup).position)) popup = popup.parentElement;
   // Within one control, such as a field with its placeholder above it, the click arrives all the same.
   const isSmall = (part: Element) => part.getBoundingClientRect().height < MAX_CONTROL_HEIGHT;
-  const isOneControl = common instanceof Element && isSmall(common) && (!popup || isSmall(popup));
+  const isApart = popup && !popup.contains(target) && !isSmall(popup);
+  const isOneControl = common instanceof Element && isSmall(common) && !isApart;
   if (isOneControl || common === target || common === hit) return null;
   const cover = hit.closest("[role=dialog], [role=alertdialog], dialog") ?? hit;
   // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
@@ -370,16 +371,15 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
 }
 
 /**
- * To be called on a control. True if the words of its row stand around it, nearer than another control that looks the
- * same in another row. False if only the whole page can tell.
+ * To be called on a control. True if the words of its row, in one of these forms, stand around it, nearer than another
+ * control that looks the same in another row. False if only the whole page can tell.
  */
-export function standsBy(this: Node, row: string): boolean {
+export function standsBy(this: Node, rows: readonly string[]): boolean {
   const MAX_HEIGHT = 400;
   const control = this instanceof Element ? this : this.parentElement;
   if (!control) return false;
   const lookOf = ({ innerHTML, ariaLabel, title }: HTMLElement) => [innerHTML, ariaLabel, title].join("\n");
   const look = lookOf(control as HTMLElement);
-  const words = row.split(" ").filter(Boolean);
   const ownRow = control.closest("tr, [role=row]");
   for (let part = control.parentElement; part && part !== document.body; part = part.parentElement) {
     const others = [...part.querySelectorAll<HTMLElement>(control.localName)];
@@ -393,7 +393,7 @@ export function standsBy(this: Node, row: string): boolean {
     // The last one may have been shortened.
     const isPresent = (word: string) =>
       word.endsWith("…") ? present.some((each) => each.startsWith(word.slice(0, -1))) : present.includes(word);
-    if (words.every(isPresent)) return true;
+    if (rows.some((row) => row.split(" ").every((word) => !word || isPresent(word)))) return true;
   }
   return false;
 }

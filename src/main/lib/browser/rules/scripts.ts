@@ -58,8 +58,8 @@ export function buildBrowserCoverFunction(point: { x: number; y: number; isCente
 }
 
 /** To be called on a control. */
-export function buildBrowserRowFunction(row: string): string {
-  return `function () { return (${inPage.standsBy}).call(this, ${JSON.stringify(row)}); }`;
+export function buildBrowserRowFunction(rows: readonly string[]): string {
+  return `function () { return (${inPage.standsBy}).call(this, ${JSON.stringify(rows)}); }`;
 }
 
 /** To be called on a control. */
