@@ -18,6 +18,19 @@ interface StatusInput {
   sessionsById: Map<string, StatusFields>;
 }
 
+/**
+ * How a session has ended that nobody knows of yet. Of a delegated session, its parent hears. If that was interrupted
+ * first, the list says it.
+ */
+export function unseenEndOf(
+  { unseenEnd, endToldBy, delegationStatus, parentSessionId = "" }: AgentSessionMeta,
+  sessions: ReadonlyMap<string, Pick<AgentSessionMeta, "durablePending">>,
+): AgentSessionMeta["unseenEnd"] {
+  if (endToldBy !== "" || !sessions.get(parentSessionId)?.durablePending) return unseenEnd;
+  if (delegationStatus === "completed") return "finished";
+  return delegationStatus === "failed" ? "failed" : unseenEnd;
+}
+
 /** Sessions that aren't in the returned map are idle. */
 export function computeSessionStatuses(input: StatusInput): Map<string, SessionStatus> {
   const statuses = new Map<string, SessionStatus>();

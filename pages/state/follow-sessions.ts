@@ -7,6 +7,7 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { addNews, sortSessionsByUpdated } from "../rules/session-list.ts";
+import { unseenEndOf } from "../rules/session-status.ts";
 import { renameSessionTabs } from "../rules/tabs.ts";
 import { closeSessionsAtom } from "./close-sessions.ts";
 import { setMember } from "./collections.ts";
@@ -27,9 +28,11 @@ export function followSessions(store: Store): () => void {
       const stopped = sessions.filter(({ stoppedByUser }) => stoppedByUser).map(({ id }) => id);
       // Updated together with the sessions, because queued messages of a stopped session must not be sent.
       set(stoppedByUserAtom, (ids) => new Set([...ids, ...stopped]));
-      const ended = sessions.filter(({ unseenEnd }) => unseenEnd).toSorted((a, b) => a.updatedAt - b.updatedAt);
-      const failed = ended.filter(({ unseenEnd }) => unseenEnd === "failed").map(({ id }) => id);
       const byId = new Map(sessions.map((session) => [session.id, session]));
+      const ended = sessions
+        .filter((session) => unseenEndOf(session, byId))
+        .toSorted((a, b) => a.updatedAt - b.updatedAt);
+      const failed = ended.filter((session) => unseenEndOf(session, byId) === "failed").map(({ id }) => id);
       set(unviewedCompletionsAtom, (ids) => ended.reduce((news, { id }) => addNews(news, id, byId), ids));
       set(failedSessionIdsAtom, (ids) => new Set([...ids, ...failed]));
     },

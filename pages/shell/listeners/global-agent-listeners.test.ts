@@ -1,5 +1,5 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
-import type { PermissionRequest, QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
+import type { DelegationStatus, PermissionRequest, QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { createStore } from "jotai";
@@ -95,6 +95,23 @@ describe("the state from before the page was opened", () => {
     expect(store.get(sessionStatusMapAtom).get("a")).toBe("blocked");
     expect(store.get(queuedMessagesAtom).get("a")).toEqual([{ id: "q1", text: "然后呢", createdAt: 5 }]);
     expect([...store.get(stoppedByUserAtom)]).toEqual(["b"]);
+  });
+
+  it("marks what had ended before its parent was interrupted, unless the parent knows of it", async () => {
+    const child = (id: string, delegationStatus: DelegationStatus, endToldBy = "") => ({
+      ...session(id),
+      parentSessionId: "a",
+      sourceDelegationId: id,
+      delegationStatus,
+      endToldBy,
+    });
+    const children = [child("c1", "completed"), child("c2", "failed"), child("c3", "completed", "call")];
+    start({ sessions: [{ ...session("a"), durablePending: true }, ...children, child("c4", "interrupted")] });
+    await settle();
+    expect([...store.get(sessionStatusMapAtom)]).toEqual([
+      ["c1", "completed"],
+      ["c2", "failed"],
+    ]);
   });
 
   it("doesn't restore a question that was answered while the request was running", async () => {
