@@ -108,6 +108,10 @@ export async function connectServices({
     deleteWorkspaceAutomations(id) {
       automations.store.deleteAutomations(({ workspaceId }) => workspaceId === id);
     },
+    isLastingTask(id) {
+      const task = automations.store.getAutomation(id);
+      return task !== undefined && task.scheduleType !== "once" && task.completedAt === undefined;
+    },
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),
     async personalMemoryTurn(...turn) {

@@ -119,6 +119,8 @@ export interface RunHooks {
   teams: TeamEdition;
   /** Deletes the scheduled tasks of a workspace that is being deleted. */
   deleteWorkspaceAutomations(workspaceId: string): void;
+  /** Whether this scheduled task may run again. False if it was deleted, or was for a single time. */
+  isLastingTask(automationId: string): boolean;
   /** Stops what the session's agent is doing in the browser. */
   cancelBrowserSession(sessionId: string): void;
   /** Hides the hint for all sessions if none is given. */

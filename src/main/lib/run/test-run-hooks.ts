@@ -33,6 +33,7 @@ export function createQuietHooks(): RunHooks {
     },
     teams: createTeamEdition(),
     deleteWorkspaceAutomations() {},
+    isLastingTask: () => false,
     cancelBrowserSession() {},
     hideComputerUseOverlay() {},
     personalMemoryTurn: async () => undefined,

@@ -144,18 +144,19 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
   });
 });
 
-test("only a work that a task has begun itself hears that later wishes belong into the task", async () => {
+test("only a work that a lasting task has begun itself hears that later wishes belong into the task", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const [update] = ["mcp__automation__update_automation"].map((name) => ({ name, label: "", description: "" }));
   Object.assign(world.services.tools, { buildPiBuiltinTools: () => ({ tools: [update] }) });
   const sourceAutomationId = "task";
+  world.services.hooks.isLastingTask = (id) => id === sourceAutomationId;
   const delegated = { sourceAutomationId, sourceDelegationId: "d", parentSessionId: "p" };
   const hears: boolean[] = [];
-  for (const initial of [{}, { sourceAutomationId }, delegated]) {
+  for (const initial of [{}, { sourceAutomationId }, delegated, { sourceAutomationId: "deleted" }]) {
     const { systemPromptSections } = await queryFor(world, world.newSession({ initial }), "以后叫她敏姐");
     hears.push(JSON.stringify(systemPromptSections).includes(update!.name));
   }
-  expect(hears).toEqual([false, true, false]);
+  expect(hears).toEqual([false, true, false, false]);
 });
 
 test("the program's tools keep their names beside a server that is called like one of its families", async () => {

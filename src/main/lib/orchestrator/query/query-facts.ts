@@ -2,6 +2,7 @@
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
+import { isDelegated } from "@velmora/shared/utils/session-tree.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
@@ -22,6 +23,8 @@ export interface QueryFacts {
   specialist: SpecialistSnapshot | undefined;
   /** The MCP servers of the specialist, which then replace those of the workspace. */
   specialistServers: Readonly<Record<string, McpServerEntry>> | undefined;
+  /** The session was begun by a scheduled task that will run again. */
+  isFromTask: boolean;
 }
 
 export async function collectFacts(
@@ -29,6 +32,7 @@ export async function collectFacts(
   { sessions, services }: OrchestratorNeeds,
 ): Promise<QueryFacts> {
   const specialist = resolveSessionSpecialist(session);
+  const { sourceAutomationId: taskId } = session;
   return {
     modelId: input.modelId || DEFAULT_MODEL_ID,
     proxyUrl: await unlessStopped(stop, services.models.getEffectiveProxyUrl()),
@@ -37,5 +41,6 @@ export async function collectFacts(
     mcpConfig: workspace && getWorkspaceMcpConfig(workspace.slug),
     specialist,
     specialistServers: specialist && services.hooks.specialists.getSpecialistMcpServers(specialist),
+    isFromTask: Boolean(taskId && !isDelegated(session) && services.hooks.isLastingTask(taskId)),
   };
 }

@@ -1,7 +1,6 @@
 // What a run tells the agent: the person's message with all that belongs to it, and the system prompt.
 import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { isDelegated } from "@velmora/shared/utils/session-tree.ts";
 import { isUnattended } from "../../approvals/tool-policies.ts";
 import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
@@ -93,7 +92,7 @@ type SystemPrompts = Pick<
 
 export function buildSystemPrompts(
   order: RunOrder,
-  { modelId, cwd, directories, specialist }: QueryFacts,
+  { modelId, cwd, directories, specialist, isFromTask }: QueryFacts,
   { builtin, computerUseTools }: QueryTools,
   { project, workspace: ownRules }: Instructions,
   memory: string | undefined,
@@ -113,7 +112,7 @@ export function buildSystemPrompts(
     collaborationAvailable: builtin.collaborationAvailable,
     workflowAvailable: builtin.workflowAvailable,
     automationAvailable: builtin.tools.some(({ name }) => name.startsWith("mcp__automation__")),
-    isFromTask: Boolean(session.sourceAutomationId) && !isDelegated(session),
+    isFromTask,
     isUnattended: !isAttended,
     computerUseEnabled: isAttended && computerUseTools.size > 0,
     currentModelId: modelId,
