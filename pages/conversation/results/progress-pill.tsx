@@ -7,7 +7,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { SideProgress } from "./compaction-progress.ts";
-import { buildTaskList, isTerminalTaskStatus, type TaskActivity, type TaskItem, type TaskStatus } from "./task-list.ts";
+import { buildTaskList, findCurrentTask, type TaskActivity, type TaskItem, type TaskStatus } from "./task-list.ts";
 
 interface ProgressPillProps {
   activities: TaskActivity[];
@@ -127,14 +127,13 @@ function countCompleted(tasks: TaskItem[]): string {
 }
 
 function TaskSummary({ tasks }: { tasks: TaskItem[] }) {
-  const current =
-    tasks.findLast(({ status }) => status === "in_progress") ??
-    tasks.findLast(({ status }) => !isTerminalTaskStatus(status));
+  const current = findCurrentTask(tasks);
+  const isWorkedOn = current?.status === "in_progress";
   return (
     <>
-      <Mark>{current?.status === "in_progress" ? TASK_MARKS.in_progress : <ListTodo className="size-4" />}</Mark>
+      <Mark>{isWorkedOn ? TASK_MARKS.in_progress : <ListTodo className="size-4" />}</Mark>
       <span className="shrink-0 text-ink-soft tabular-nums">{countCompleted(tasks)}</span>
-      <span className="truncate">{current ? (current.activeForm ?? current.subject) : "任务已完成"}</span>
+      <span className="truncate">{(isWorkedOn && current.activeForm) || (current?.subject ?? "任务已完成")}</span>
     </>
   );
 }

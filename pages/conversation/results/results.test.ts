@@ -10,7 +10,13 @@ import { workspaceFilesPathsAtom } from "../folders.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "../turns/messages/agent-turn.ts";
 import { answered, called, ended, noted, returned, said } from "../turns/messages/test-messages.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "./compaction-progress.ts";
-import { buildTaskList, collectTaskSubjects, collectTurnTaskActivities } from "./task-list.ts";
+import {
+  buildTaskList,
+  collectTaskSubjects,
+  collectTurnTaskActivities,
+  findCurrentTask,
+  type TaskStatus,
+} from "./task-list.ts";
 import { createTurnArtifactsAtom, joinNames } from "./turn-artifacts.ts";
 import { buildFileNameMap, collectWrittenFilePaths } from "./written-files.ts";
 
@@ -52,6 +58,14 @@ describe("the agent's own tasks", () => {
     const [turn] = groupMessagesIntoTurns(now) as AssistantTurn[];
     const tasks = buildTaskList(collectTurnTaskActivities(turn!), false, collectTaskSubjects([...earlier, ...now]));
     expect(tasks).toEqual([{ id: "1", subject: "写", status: "in_progress" }]);
+  });
+
+  it.each<[TaskStatus[], number]>([
+    [["completed", "pending", "pending"], 1],
+    [["pending", "in_progress", "pending"], 1],
+  ])("name the one that is worked on, or else the next (%j)", (statuses, current) => {
+    const tasks = statuses.map((status, index) => ({ id: String(index), subject: "", status }));
+    expect(findCurrentTask(tasks)).toBe(tasks[current]);
   });
 });
 

@@ -17,7 +17,8 @@ export const SkillUsageLine = memo(({ sessionId, turnMessages }: SkillUsageLineP
   const activations = useMemo(() => collectSkillActivations(turnMessages), [turnMessages]);
   if (activations.length === 0) return null;
   return (
-    <div className="mt-1 flex flex-wrap gap-1.5 border-line border-t border-dashed pt-2.5">
+    <div className="mt-1 flex flex-wrap items-center gap-1.5 border-line border-t border-dashed pt-2.5">
+      <span className="text-ink-soft text-xs">用过的技能</span>
       {activations.map((activation) => (
         <SkillUsageChip key={activation.slug} activation={activation} sessionId={sessionId} />
       ))}

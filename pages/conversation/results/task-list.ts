@@ -95,8 +95,13 @@ export interface TaskItem {
   activeForm?: string;
 }
 
-export function isTerminalTaskStatus(status: TaskStatus): boolean {
-  return ["completed", "cancelled", "error", "deleted"].includes(status);
+const CLOSED: readonly TaskStatus[] = ["completed", "cancelled", "error", "deleted"];
+
+/** Returns the task that the agent is working on, or else the next open one. */
+export function findCurrentTask(tasks: TaskItem[]): TaskItem | undefined {
+  return (
+    tasks.findLast(({ status }) => status === "in_progress") ?? tasks.find(({ status }) => !CLOSED.includes(status))
+  );
 }
 
 /** After the run has ended, no task is in progress. `subjects` contains the titles of tasks from earlier turns. */
