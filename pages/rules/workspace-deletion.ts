@@ -1,6 +1,9 @@
 // The texts that ask whether to delete a workspace. Its files are only kept if its folder is the person's own.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
+/** True of every deleted session: the usage log only loses its records when the person clears a day. */
+export const USAGE_LOG_STAYS = "已写进“使用记录”的对话文字会留下，可以在设置里按天清除。";
+
 /** If the folder is the person's own, the workspace is only removed from the list. */
 export function workspaceDeletionLabel({
   projectRootPath,
@@ -22,5 +25,5 @@ export function describeWorkspaceDeletion(
   const lost = contents.length > 0 ? `和其中的${contents.join("及")}` : "";
   const folder = externalPath ?? projectRootPath;
   const files = folder ? `你的文件夹 ${folder} 和里面的文件会保留` : "项目里的文件也会一并删除";
-  return `将删除项目“${name}”${lost}，无法恢复。${files}。确定要删除吗？`;
+  return `将删除项目“${name}”${lost}，无法恢复。${files}。${sessions === 0 ? "" : USAGE_LOG_STAYS}确定要删除吗？`;
 }
