@@ -21,11 +21,12 @@ export function AutomationSettings({ form, task }: { form: TaskForm; task: Autom
   const { active, channelId, modelId } = form.draft;
   const missing = listMissingAutomationFields(form.draft);
   const isComplete = missing.length === 0;
+  const whenComplete = active ? "后会自动启用" : "后方可启用";
   return (
     <>
       <SwitchField
         label="启用"
-        note={isComplete ? "关闭后任务暂停调度" : `补全${missing.join("、")}后方可启用`}
+        note={isComplete ? "关闭后任务暂停调度" : `补全${missing.join("、")}${whenComplete}`}
         on={active && isComplete}
         disabled={!isComplete}
         onChange={(on) => form.change({ active: on })}
