@@ -262,6 +262,8 @@ story(
 story("changed shortcuts, sounds and profile are kept after changing the password", async ({ app, lin, moment }) => {
   const { page, service } = app;
   await openPreference(app, "按键习惯");
+  // The fake desktop has no global shortcuts.
+  await sees(app, "这些按键现在不起作用");
   const record = () => page.getByRole("group", { name: "切换侧边栏" }).getByTitle("点这里换个按键").click();
   await record();
   await page.keyboard.press("Control+w");

@@ -20,6 +20,7 @@ import { ShortcutKeys, ShortcutRecorder } from "./shortcut-recorder.tsx";
 
 const HIDDEN = ["toggle-mode", "voice-dictation"];
 const GLOBAL_HINT = "这些按键在Velmora窗口外也能用；选组合时留意系统和其他应用已占用的按键。";
+const NO_GLOBAL_HINT = "这台电脑的桌面不支持在Velmora窗口外使用按键，所以这些按键现在不起作用。";
 
 /** Texts that replace those of the shortcut table on this page. */
 const OWN_WORDS: Record<string, Partial<Pick<ShortcutDefinition, "name" | "description">>> = {
@@ -34,6 +35,7 @@ export default function ShortcutsSection() {
   const withCommandKey = useAtomValue(sendWithCmdEnterAtom);
   const [recordedId, setRecordedId] = useState<string>();
   const { data: heldGlobally } = useLoad(loadHeldGlobally, { version: useAtomValue(shortcutOverridesAtom) });
+  const globalHint = heldGlobally && Object.keys(heldGlobally).length === 0 ? NO_GLOBAL_HINT : GLOBAL_HINT;
   const listed = SHORTCUT_DEFINITIONS.filter((row) => !HIDDEN.includes(row.id) && (!row.readonly || defaultOf(row)));
   return (
     <div className="flex flex-col gap-6">
@@ -63,7 +65,7 @@ export default function ShortcutsSection() {
         const rows = listed.filter((row) => row.category === category);
         return (
           rows.length > 0 && (
-            <PreferenceGroup key={category} title={title} description={category === "global" ? GLOBAL_HINT : undefined}>
+            <PreferenceGroup key={category} title={title} description={category === "global" ? globalHint : undefined}>
               {rows.map((row) => (
                 <ShortcutRow
                   key={row.id}
