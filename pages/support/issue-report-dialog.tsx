@@ -30,7 +30,7 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
           <Bug className="size-9 rounded-lg bg-accent/10 p-2 text-accent" />
           <div>
             <DialogTitle>问题反馈</DialogTitle>
-            <DialogDescription>把遇到的问题告诉我们，我们一起解决。</DialogDescription>
+            <DialogDescription>把遇到的问题记下来。反馈只保存在这台电脑上，需要帮助时请自行发送。</DialogDescription>
           </div>
         </header>
         <DialogCloseButton label="关闭问题反馈" disabled={busy} />
@@ -58,7 +58,7 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
               {draft && <ReportForm key={draft.id} id={formId} draft={draft} report={report} />}
               {!draft && !busy && (
                 <div className="flex flex-col items-center gap-3 py-20 text-ink-soft">
-                  还有其他问题想告诉我们？
+                  还有其他问题想记下来？
                   <Button onClick={report.beginAnew}>填写新的反馈</Button>
                 </div>
               )}
@@ -81,7 +81,7 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
             </>
           ) : (
             <>
-              <span className="text-ink-soft text-xs">处理进度和回复会显示在这里</span>
+              <span className="text-ink-soft text-xs">反馈只保存在这台电脑上</span>
               <Button onClick={close}>完成</Button>
             </>
           )}

@@ -24,11 +24,11 @@ export function ReportHistory({ report }: { report: IssueReportModel }) {
       <header className="flex items-center justify-between">
         <h3 className="font-semibold">{total ? `${total} 条反馈` : "反馈记录"}</h3>
         <Button variant="ghost" size="sm" onClick={() => loadList(offset)}>
-          刷新处理进度
+          刷新
         </Button>
       </header>
       {rows.length === 0 && !busy && !error && (
-        <EmptyState icon={<Bug />} title="还没有提交过反馈" hint="提交后，可以在这里查看处理进度。" />
+        <EmptyState icon={<Bug />} title="还没有提交过反馈" hint="提交后会保存在这里。" />
       )}
       {rows.map(({ id, description, created_at, app_version, status }) => (
         <button
@@ -81,11 +81,11 @@ function ReportDetail({ report: { id, status, description, reply, fixed_version 
       className="wrap-anywhere mt-2 flex select-text flex-col gap-2 whitespace-pre-line rounded-lg bg-side p-4"
     >
       <header className="flex items-center justify-between">
-        <h4 className="font-semibold">处理进度</h4>
+        <h4 className="font-semibold">反馈状态</h4>
         <Status status={status} />
       </header>
       <p className="text-ink-soft">{description}</p>
-      <p className="border-accent border-l-2 pl-3">{reply || "收到反馈后，我们会在这里更新处理结果。"}</p>
+      <p className="border-accent border-l-2 pl-3">{reply || "还没有回复。"}</p>
       {fixed_version && <p>修复版本 {fixed_version}</p>}
       <p className="text-ink-soft text-xs">问题编号：{id}</p>
     </section>

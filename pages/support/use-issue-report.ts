@@ -123,7 +123,7 @@ export function useIssueReport(context: ReportContext) {
         await store(draft);
         const detail = await reports.submitIssueReport(view.withRequest ? draft : { ...draft, request_content: null });
         text.forget();
-        return { detail, draft: null, tab: "mine", notice: `已收到你的反馈，问题编号：${detail.id}` };
+        return { detail, draft: null, tab: "mine", notice: `反馈已保存在这台电脑上，问题编号：${detail.id}` };
       };
       if (await attempt("提交失败", send, "。草稿已保留，可以重试或导出诊断包。")) await loadList(0);
     },

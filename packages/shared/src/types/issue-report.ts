@@ -51,7 +51,7 @@ export type ReportDraft = z.infer<typeof reportDraftSchema>;
 
 /** The states of a report in the order in which it goes through them, with their labels. */
 export const REPORT_STATUS_LABELS = {
-  pending: "待处理",
+  pending: "已保存，未发送",
   processing: "处理中",
   resolved: "已解决",
   closed: "已关闭",
