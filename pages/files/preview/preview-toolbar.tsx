@@ -106,6 +106,7 @@ function EditingControls(props: { editing: PreviewEditing; isMarkdown: boolean; 
   const { editor, sourceMode, saving, saveStatus, saveNow } = props.editing;
   return (
     <>
+      {saveStatus !== "error" && <span className="shrink-0 px-1 text-ink-soft text-xs">自动保存</span>}
       {props.isMarkdown && (
         <IconButton
           label={sourceMode ? "切换到富文本编辑" : "切换到源码编辑"}

@@ -140,7 +140,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
           <SignInField
             label="用户名"
             name="username"
-            placeholder="输入你的用户名"
+            placeholder={mode === "register" ? "至少 3 个字符" : "输入你的用户名"}
             minLength={3}
             maxLength={80}
             required

@@ -1,7 +1,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { isDelegated } from "@velmora/shared/utils/session-tree.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { ChevronDown, FolderCog, Search, SquarePen, TextSearch, X } from "lucide-react";
+import { ArrowLeft, ChevronDown, FolderCog, Search, SquarePen, TextSearch, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { createSessionAtom } from "../../conversation/create-session.ts";
 import {
@@ -198,6 +198,12 @@ export function SessionList() {
                 <WorkspaceManager />
               </div>
               <div className="flex flex-col gap-1 pb-3 pl-2">
+                {isArchived && (
+                  <Button variant="outline" size="sm" className="mx-2 mb-1" onClick={() => setArchived(false)}>
+                    <ArrowLeft />
+                    回到全部工作
+                  </Button>
+                )}
                 {drawnGroups.map(({ group, entries, isExpanded }) => (
                   <WorkspaceGroup
                     key={group.id}
