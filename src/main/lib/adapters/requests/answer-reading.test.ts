@@ -83,3 +83,8 @@ test("a stopped answer keeps its thoughts apart, too", () => {
   const stopped = { content: [{ type: "text", text: "<think>Hm" }], stopReason: "aborted" } as AssistantMessage;
   expect(readMessage(stopped, [], undefined).content).toMatchObject([{ type: "thinking", thinking: "Hm" }]);
 });
+
+test("a call as text for an unknown tool is told which one is probably meant", async () => {
+  const { message } = await answer(['<tool_call>{"name": "list_files", "arguments": {}}</tool_call>']);
+  expect(message.errorMessage).toMatch(/no tool "list_files", the nearest is "ls"$/);
+});

@@ -22,6 +22,7 @@ import type {
   StreamFn,
   TranscriptContext,
 } from "../../agent-loop/agent-loop.ts";
+import { findNearest } from "../tools/unknown-tool.ts";
 import { failedMessage } from "./failed-message.ts";
 
 /** Marks thoughts from the text. The tags around them follow, since the model gets them back as it wrote them. */
@@ -98,11 +99,24 @@ export function readMessage(
   }
   const said = [...content.slice(0, -1), ...(written.text ? [{ ...last!, text: written.text } as Block] : [])];
   if (written.fault) {
-    return { ...message, content: said, stopReason: "error", errorMessage: WRITTEN_CALL + written.fault };
+    return {
+      ...message,
+      content: said,
+      stopReason: "error",
+      errorMessage: WRITTEN_CALL + nameNearest(written.fault, offered),
+    };
   }
   const calls = written.calls.map((call) => ({ type: "toolCall", id: newCallId(), ...call }) as Block);
   for (const { name } of written.calls) tools!.load(name);
   return { ...message, content: [...said, ...calls], stopReason: "toolUse" };
+}
+
+/** For a tool that doesn't exist, says which one is probably meant, as the refusal of an ordinary call does. */
+function nameNearest(fault: string, offered: readonly OfferedTool[]): string {
+  const [, unknown] = /^there is no tool "(.+)"$/s.exec(fault) ?? [];
+  const names = offered.map(({ name }) => name);
+  const nearest = unknown && findNearest(unknown, names);
+  return nearest ? `${fault}, the nearest is "${nearest}"` : fault;
 }
 
 const isCall = (block: Block) => block.type === "toolCall";

@@ -61,7 +61,7 @@ export function describeUnknownTool(wanted: string, declared: readonly string[],
   return `没有名为 ${wanted} 的工具${nearest ? `，最接近的是 ${nearest}` : ""}。`;
 }
 
-function findNearest(wanted: string, names: readonly string[]): string | undefined {
+export function findNearest(wanted: string, names: readonly string[]): string | undefined {
   const elsewhere = names.find((name) => name === NAMES_ELSEWHERE[wanted]);
   if (elsewhere) return elsewhere;
   const safe = names.filter((name) => !DESTRUCTIVE.test(name));
