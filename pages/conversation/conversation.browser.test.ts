@@ -118,6 +118,30 @@ it("shows a result beside its tool call even if it arrives after the turn", asyn
   await page.locator('[data-message-id="call"]').getByText("醒了").waitFor();
 });
 
+it("still shows which answers the person has stopped after the next message", async () => {
+  await open("", "survey");
+  await page.evaluate(() => {
+    const says = (type: "user" | "assistant", text: string) =>
+      ({ type, uuid: text, parent_tool_use_id: null, message: { content: [{ type: "text", text }] } }) as SDKMessage;
+    const stopped: SDKMessage = { type: "system", subtype: "stopped" };
+    const usage = { input_tokens: 0, output_tokens: 0 };
+    const done: SDKMessage = { type: "result", subtype: "success", terminal_reason: "completed", usage };
+    const halfway = [says("user", "一"), says("assistant", "写到一半"), stopped];
+    const whole = [says("user", "二"), says("assistant", "写完了"), done, stopped];
+    const unanswered = [says("user", "没有回答"), stopped];
+    const next = [says("user", "四"), says("assistant", "好"), done];
+    fakeCore.data.transcripts.set("survey", [...halfway, ...whole, ...unanswered, ...next]);
+    fakeCore.emit("onAgentStreamError", { sessionId: "survey", error: "" });
+  });
+  await page.locator('[data-message-id="好"]').waitFor();
+  await settle();
+  const marked = page.locator("[data-message-id]", { hasText: "已被用户中断" });
+  expect(await marked.evaluateAll((rows) => rows.map((row) => row.getAttribute("data-message-id")))).toEqual([
+    "写到一半",
+    "没有回答",
+  ]);
+});
+
 it("shows a resumed run once, in the answer that it goes on with", async () => {
   await open("", "survey");
   await lastAnswer().waitFor();

@@ -126,7 +126,7 @@ test("the model receives what the person sees, including an interrupted reply an
 
   world.sessions.updateAgentSessionMeta(id, { sdkSessionId: undefined });
   const { uuid } = world.sessions.getAgentSessionSDKMessages(id).findLast(({ type }) => type === "assistant")!;
-  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 11 });
+  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 12 });
 });
 
 test("an error of the model shows one card, and a retry results in an answer", async () => {

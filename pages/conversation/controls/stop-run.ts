@@ -4,6 +4,7 @@ import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { batch } from "../../state/batch.ts";
 import { setMember } from "../../state/collections.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
+import { loadSessionHistory } from "../history.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
 /**
@@ -21,6 +22,8 @@ export async function stopSessionRun(store: Store, sessionId: string): Promise<v
   });
   try {
     await pageBridge.stopAgent(sessionId);
+    // A run in progress reports its end, after which the page reads the history. One that was paused doesn't.
+    if (!before?.running) await loadSessionHistory(store, sessionId);
   } catch (error) {
     // Both values are changed together. Otherwise the session would look idle for a moment, and the next waiting
     // message would be sent.

@@ -6,6 +6,7 @@ import { DelegationTaskList } from "../delegation/delegation-task-list.tsx";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
+import { hasEnded } from "./messages/turn-blocks.ts";
 import { CompactionNotice, PermissionDeniedNotice, RefusedTextNotice, ServerNotice } from "./system-notices.tsx";
 import { UserMessageRow } from "./user-message-card.tsx";
 
@@ -30,20 +31,18 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
       {content}
     </GradualRow>
   );
+  const isStopped = state.isStopped || wasStopped(turn);
   switch (turn.type) {
     case "user":
       return (
         <>
           <ReportedWorkflowCards message={turn.message} />
-          {row(
-            "user",
-            <UserMessageRow message={turn.message} isFirst={turnNumber === 1} isStopped={state.isStopped} />,
-          )}
+          {row("user", <UserMessageRow message={turn.message} isFirst={turnNumber === 1} isStopped={isStopped} />)}
           <DelegationTaskList messageUuid={turn.message.uuid} />
         </>
       );
     case "assistant-turn":
-      return row("assistant", <AssistantTurnCard turn={turn} {...state} />);
+      return row("assistant", <AssistantTurnCard turn={turn} {...state} isStopped={isStopped} />);
     case "system":
       if (getSDKCompactStatus(turn.message)) return row("system", <CompactionNotice message={turn.message} />);
       if (turn.message.subtype === "text_refused") return row("system", <RefusedTextNotice message={turn.message} />);
@@ -52,3 +51,10 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
       return row("system", <PermissionDeniedNotice message={turn.message} />);
   }
 });
+
+/** An answer that had come to its end before the stop is whole. */
+function wasStopped(turn: AgentTurn): boolean {
+  if (turn.type !== "assistant-turn") return turn.type === "user" && turn.isStopped === true;
+  const hasMark = turn.turnMessages.some((message) => message.type === "system" && message.subtype === "stopped");
+  return hasMark && !hasEnded(turn.turnMessages);
+}

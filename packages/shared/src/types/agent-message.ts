@@ -179,6 +179,8 @@ export interface SDKSystemMessage extends MessageBase {
     | "server_unavailable"
     | "text_refused"
     | "files_changed"
+    /** The person has stopped the run here. */
+    | "stopped"
     | "task_notification"
     | (string & {});
   /** On "init", the id of the model that is used. */

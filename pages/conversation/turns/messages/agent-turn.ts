@@ -23,6 +23,8 @@ import { parseUserMessageText } from "./user-message-text.ts";
 export interface UserItem {
   type: "user";
   message: SDKMessage;
+  /** The person has stopped the run before there was an answer. */
+  isStopped?: true;
 }
 
 export interface AssistantTurn {
@@ -110,6 +112,10 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
       hasLateResult = true;
     } else if (message.type === "system" && message.subtype === "files_changed") {
       lastClosed?.turnMessages.push(message);
+    } else if (message.type === "system" && message.subtype === "stopped") {
+      const asked = items.findLast((item) => item.type === "user");
+      if (lastClosed) lastClosed.turnMessages.push(message);
+      else if (asked) asked.isStopped = true;
     }
   }
   close();

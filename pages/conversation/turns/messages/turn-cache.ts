@@ -54,7 +54,7 @@ export function reuseEqualTurns(previous: AgentTurn[], next: AgentTurn[]): Agent
 }
 
 export function turnItemsEqual(a: AgentTurn, b: AgentTurn): boolean {
-  if (a.type === "user" && b.type === "user") return a.message === b.message;
+  if (a.type === "user" && b.type === "user") return a.message === b.message && a.isStopped === b.isStopped;
   if (a.type === "system" && b.type === "system") {
     return a.message === b.message && a.identityMessage === b.identityMessage;
   }

@@ -67,8 +67,8 @@ function readEdit(message: SDKUserMessage): Edit | undefined {
 }
 
 /** True for the lines that a run leaves at its end: how it has ended, and which files it has changed. */
-export const endsRun = ({ type, ...message }: SDKMessage) =>
-  type === "result" || ("subtype" in message && message.subtype === "files_changed");
+export const endsRun = (message: SDKMessage) =>
+  message.type === "result" || (message.type === "system" && ["files_changed", "stopped"].includes(message.subtype));
 
 const sentPlanBack = ({ type, ...message }: SDKMessage) =>
   type === "user" && JSON.stringify("message" in message && message.message).includes(HALTED.planSentBack);

@@ -2,6 +2,7 @@
 // its workflows, and a run that an earlier process left unfinished.
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { childrenOf } from "@velmora/shared/utils/session-tree.ts";
+import { persistSDKMessages, STOP_MARK } from "../run/active-run.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import type { SessionStart, SessionStarts } from "../run/session-starts.ts";
 import type { RunQueue } from "../run-queue/run-queue.ts";
@@ -76,6 +77,7 @@ export class SessionControl {
       if (!durablePending || durableInput?.untaken) return;
       isAborted = false;
       await abortInterruptedRun(sessionId, sessions);
+      persistSDKMessages(sessions, sessionId, [STOP_MARK]);
       isAborted = true;
     });
     // If the interrupted run could not be given up, its message stays in the queue, and the next stop tries again.

@@ -210,6 +210,7 @@ test("a start is refused while there is one, and accepted after a stop, when it 
     "user: one",
     "assistant: working",
     "assistant: late",
+    "system",
     "user: two",
     "assistant: Second",
     "result: success",
@@ -231,7 +232,7 @@ test("a start that is stopped before it runs saves its message and asks no model
   await world.agent.stopAgent(id);
   await run;
   expect(completionsOf(world)).toMatchObject([{ stoppedByUser: true }]);
-  expect([world.transcript(id), world.adapter.queries]).toEqual([["user: one"], []]);
+  expect([world.transcript(id), world.adapter.queries]).toEqual([["user: one", "system"], []]);
   // The credential that comes too late is given back all the same.
   authorized.resolve("late-key");
   await until(() => world.credentials.released.includes("late-key"));
@@ -710,6 +711,25 @@ test("what a pause has left of a reply goes when the run has written it anew", a
   expect(world.transcript(id).filter((line) => line.startsWith("assistant: "))).toEqual([
     "assistant: ",
     "assistant: Whole",
+  ]);
+});
+
+test("the transcript keeps where the person has stopped: at work, in a pause, or before the run has begun", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession();
+  const stopAfter = async (text: string, interrupt?: (run: Promise<void>) => Promise<unknown>) => {
+    const run = world.send(id, text);
+    if (interrupt) await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+    await interrupt?.(run);
+    await Promise.all([world.agent.stopAgent(id), run]);
+  };
+  await stopAfter("one", async () => {});
+  await stopAfter("two", (run) => Promise.all([world.agent.pauseAgent(id), run]));
+  await stopAfter("three");
+  expect(world.transcript(id)).toEqual([
+    ...["user: one", "assistant: working", "system"],
+    ...["user: two", "assistant: working", "result: paused", "system"],
+    ...["user: three", "system"],
   ]);
 });
 

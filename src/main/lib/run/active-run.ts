@@ -29,6 +29,9 @@ interface SaveOptions {
   beforeMessage?: string;
 }
 
+/** Saved where the person has stopped a run, since the session itself only knows about its latest run. */
+export const STOP_MARK: SDKMessage = { type: "system", subtype: "stopped" };
+
 export type PersistRunMessages = (messages: readonly SDKMessage[], options: SaveOptions) => void;
 
 export class ActiveRun {
@@ -140,7 +143,7 @@ export function belongsInTranscript(message: SDKMessage): boolean {
     case "user":
       return hasToolResult(message);
     case "system":
-      return isPersistableSDKSystemMessage(message) || message.subtype === "files_changed";
+      return isPersistableSDKSystemMessage(message) || ["files_changed", "stopped"].includes(message.subtype);
     default:
       return false;
   }

@@ -4,6 +4,7 @@ import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { needsPerson, readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { CONTEXT_FULL_CODE, PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { STOP_MARK } from "../../run/active-run.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
 import { quietly, type RunEndDetails } from "../run-reporter.ts";
@@ -34,6 +35,7 @@ export class RunEnding {
   }
 
   stopped(result?: QueryResult): void {
+    this.#order.run.keep(STOP_MARK);
     this.#close({ stoppedByUser: true });
     this.#complete({ stoppedByUser: true, ...resultOf(result) });
   }

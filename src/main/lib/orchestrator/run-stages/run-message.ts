@@ -8,14 +8,14 @@ import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { createUserMessage, isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
-import { ActiveRun, type NewRun, persistSDKMessages } from "../../run/active-run.ts";
+import { ActiveRun, type NewRun, persistSDKMessages, STOP_MARK } from "../../run/active-run.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import { explainWriteFailure } from "../../storage/write-failure.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
-import type { RunReporter } from "../run-reporter.ts";
+import { quietly, type RunReporter } from "../run-reporter.ts";
 import { RunCredential } from "./credential.ts";
 import { executeRun } from "./execute-run.ts";
 import { preflightFailure } from "./failures.ts";
@@ -57,6 +57,7 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
   const runGeneration = reserved ?? runs.reserveRunGeneration(sessionId);
   const endBeforeRun = () => {
     const stoppedByUser = stop.aborted;
+    if (stoppedByUser) quietly("记录停止", () => persistSDKMessages(sessions, sessionId, [STOP_MARK]));
     note(sessions, sessionId, { ...endUntaken(input, sessions), ...(stoppedByUser && { stoppedByUser }) });
     reporter.ended(noMessages, { stoppedByUser, startedAt, runGeneration });
   };
