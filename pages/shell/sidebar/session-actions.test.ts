@@ -1,6 +1,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
 import { beforeEach, expect, it, vi } from "vitest";
+import { markUnsaved } from "../../files/unsaved-drafts.ts";
 import { agentDraftsAtom } from "../../state/composer.ts";
 import { followSessions } from "../../state/follow-sessions.ts";
 import {
@@ -83,6 +84,30 @@ it("deletes sub-sessions first, and reports correctly what was deleted if the co
   });
   await expect(store.set(removeSessionAtom, "parent", true)).rejects.toThrow("工作还在运行");
   expect(listed(() => true)).toEqual(["other", "parent"]);
+});
+
+it.each<[string, () => Promise<unknown>]>([
+  ["deleted", () => store.set(removeSessionAtom, "other", false)],
+  ["moved", () => store.set(moveSessionAtom, "other", "p")],
+  ["deleted with its workspace", () => store.set(deleteWorkspaceAtom, "q")],
+])("saves a file that is edited beside a session before that is %s", async (_what, change) => {
+  let hasChanges = true;
+  let known: string[] = [];
+  const saveNow = async () => {
+    hasChanges = false;
+    known = listed(({ workspaceId }) => workspaceId === "q");
+    return "saved" as const;
+  };
+  markUnsaved({
+    get hasChanges() {
+      return hasChanges;
+    },
+    unsaved: () => ({ filePath: "/q/a.md", content: "" }),
+    saveNow,
+  });
+  await change();
+  expect(known).toEqual(["other"]);
+  expect(listed(({ workspaceId }) => workspaceId === "q")).not.toContain("other");
 });
 
 it("renames the open tab together with its session", async () => {

@@ -2,6 +2,7 @@
 import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import { atom } from "jotai";
 import { moveToWorkspaceAtom } from "../../conversation/move-session.ts";
+import { saveUnsavedDrafts } from "../../files/unsaved-drafts.ts";
 import { closeSessionsAtom } from "../../state/close-sessions.ts";
 import { bumpMapKey } from "../../state/collections.ts";
 import { sessionSendCounterAtom } from "../../state/runs.ts";
@@ -42,8 +43,12 @@ export const archiveSessionAtom = atom(null, async (get, set, id: string) => {
   }
 });
 
-/** Deletes the sub-sessions first, so that the others keep their parent if the core refuses. */
+/**
+ * Deletes the sub-sessions first, so that the others keep their parent if the core refuses. The files that are edited
+ * beside a session can only be saved as long as it exists.
+ */
 export const removeSessionAtom = atom(null, async (get, _set, id: string, withSubSessions: boolean) => {
+  await saveUnsavedDrafts();
   const followers = withSubSessions ? get(subSessionsAtom)(id).map((child) => child.id) : [];
   for (const sessionId of [...followers, id]) await pageBridge.deleteAgentSession(sessionId);
 });
@@ -53,6 +58,8 @@ export const removeSessionAtom = atom(null, async (get, _set, id: string, withSu
  * content of their composers. If one of them was open, it is opened again.
  */
 export const moveSessionAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
+  // Afterwards, the session has no access to the files of the workspace that it leaves.
+  await saveUnsavedDrafts();
   await set(moveToWorkspaceAtom, id, targetWorkspaceId);
   const moved = new Set(collectSessionTree(get(agentSessionsAtom), id).map((session) => session.id));
   const shown = get(sessionsByIdAtom).get(get(currentAgentSessionIdAtom) ?? "");

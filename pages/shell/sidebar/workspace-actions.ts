@@ -2,6 +2,7 @@
 import { atom } from "jotai";
 import { toast } from "sonner";
 import { createSessionAtom } from "../../conversation/create-session.ts";
+import { saveUnsavedDrafts } from "../../files/unsaved-drafts.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { baseName, parentDirectory } from "../../rules/paths.ts";
 import { together } from "../../state/follow-sessions.ts";
@@ -77,9 +78,10 @@ export const renameWorkspaceAtom = atom(null, async (_get, _set, id: string, raw
   }
 });
 
-/** The core also deletes the sessions of the workspace. */
+/** The core also deletes the sessions of the workspace. A folder of the person's own stays, with what is typed there. */
 export const deleteWorkspaceAtom = atom(null, async (get, set, id: string) => {
   try {
+    await saveUnsavedDrafts();
     await together({ get, set }, () => pageBridge.deleteAgentWorkspace(id));
   } catch (error) {
     console.error("[WorkspaceSelector] 删除项目失败:", error);
