@@ -22,7 +22,7 @@ import type {
   RunExtensions,
 } from "../run/contracts.ts";
 import { SessionStarts } from "../run/session-starts.ts";
-import { listAgentQueues, readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
+import { listAgentQueues, readAgentQueue, removeAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
 import { RunQueue } from "../run-queue/run-queue.ts";
 import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
 import { takesSpecialists } from "../sessions/session-specialist.ts";
@@ -309,6 +309,7 @@ export class RunningAgentService implements AgentService {
       save: (sessionId, entries) => {
         if (isKnown(sessionId)) writeAgentQueue(sessionId, entries, secrets);
       },
+      remove: removeAgentQueue,
     });
   }
 }

@@ -1,5 +1,5 @@
 // The messages that wait in a session, on disk. They may hold private text, so the file is encrypted.
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import * as z from "zod";
@@ -47,6 +47,10 @@ export function writeAgentQueue(sessionId: string, entries: readonly QueuedAgent
   } catch (error) {
     throw new Error(explainWriteFailure(error), { cause: error });
   }
+}
+
+export function removeAgentQueue(sessionId: string): void {
+  rmSync(queuePath(sessionId), { force: true });
 }
 
 function queuePath(sessionId: string): string {

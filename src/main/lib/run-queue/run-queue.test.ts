@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -232,6 +232,7 @@ test("a queue that can't be read fails for pages only, hides no other, and stays
   await until(isAtRest(world, other));
   await world.send(id, "direct");
   expect(world.page.sentOn("agent:stream:complete")).toHaveLength(3);
-  world.agent.clearAgentQueuedMessages(id);
+  for (const cleared of [id, other]) world.agent.clearAgentQueuedMessages(cleared);
   expect(readFileSync(file, "utf8")).toBe("{ damaged");
+  expect(existsSync(file.replace(id, other))).toBe(false);
 });

@@ -28,6 +28,7 @@ export interface RunQueueNeeds {
   list(): string[];
   load(sessionId: string): WaitingMessage[];
   save(sessionId: string, entries: readonly WaitingMessage[]): void;
+  remove(sessionId: string): void;
 }
 
 /** A held message waits until the person sends again, whatever else runs meanwhile. */
@@ -167,10 +168,12 @@ export class RunQueue {
     this.#attempt(sessionId, () => this.cancel({ sessionId, messageId }));
   }
 
+  /** Called when the session is deleted. */
   clear(sessionId: string): void {
     this.#attempt(sessionId, () => {
-      this.#load(sessionId);
-      this.#change(sessionId, []);
+      this.#load(sessionId).entries = [];
+      this.#needs.remove(sessionId);
+      this.#tell(sessionId);
       this.#queues.delete(sessionId);
     });
   }
