@@ -157,6 +157,15 @@ it("shows a resumed run once, in the answer that it goes on with", async () => {
   await page.locator("[data-agent-live] [data-agent-running]").waitFor();
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
 
+  const call = { type: "tool_use" as const, id: "list", name: "Bash", input: { command: "ls" } };
+  const returned = { type: "tool_result" as const, tool_use_id: "list", content: "a.txt" };
+  const ofRun = { parent_tool_use_id: null, _velmoraLiveRunStartedAt: run.startedAt };
+  const step = { ...ofRun, type: "assistant" as const, uuid: "next", message: { content: [call] } };
+  await tell({ kind: "sdk_message", message: step });
+  await tell({ kind: "sdk_message", message: { ...ofRun, type: "user", uuid: "a", message: { content: [returned] } } });
+  const steps = page.locator("[data-agent-live] [data-agent-process-trigger]").last();
+  await steps.getByText("正在整理下一步").waitFor();
+
   // After a message that has joined the run, the agent is shown at work below it.
   const content = [{ type: "text" as const, text: "等等" }];
   const message = { content };
@@ -168,6 +177,7 @@ it("shows a resumed run once, in the answer that it goes on with", async () => {
     has: page.locator("[data-agent-running]"),
   });
   await below.waitFor();
+  await steps.getByText("执行记录 · ").waitFor();
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
   const joinedAt = await page.locator('[data-message-id="joined"] .message-time').innerText();
   expect(await below.locator(".message-time").innerText()).toBe(joinedAt);

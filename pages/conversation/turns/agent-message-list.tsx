@@ -196,8 +196,14 @@ function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   }, [sessionId, settled, stoppedTurn, latestSettled]);
   const timer = useMemo(() => (isQuiet ? undefined : { startedAt }), [isQuiet, startedAt]);
   const growing = lastAnswer(live);
-  const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number]) =>
-    makeRow(turn, number, { isLive: true, isLatest: turn === latest, timer: turn === growing ? timer : undefined }),
+  const lastSaid = live.findLastIndex((turn) => turn.type === "user");
+  const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number], index) =>
+    makeRow(turn, number, {
+      isLive: true,
+      isPast: index < lastSaid,
+      isLatest: turn === latest,
+      timer: turn === growing ? timer : undefined,
+    }),
   );
   return inChunks([...settledRows, ...liveRows]);
 }

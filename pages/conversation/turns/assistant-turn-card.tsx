@@ -48,6 +48,8 @@ export interface AssistantTurnCardProps {
   turn: AssistantTurn;
   /** Whether the current run is still writing this turn. */
   isLive: boolean;
+  /** Whether the person has said something since this live turn began. */
+  isPast?: boolean;
   /** If set, shows the elapsed time of the run, from its start if that is known. */
   timer?: { startedAt?: number };
   /** Whether the person has stopped the run. */
@@ -58,7 +60,7 @@ export interface AssistantTurnCardProps {
 
 /** Memoised, so that finished turns, which stay the same objects, aren't rendered again while another one grows. */
 export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
-  const { turn, isLive, timer, isStopped, isLatest } = props;
+  const { turn, isLive, isPast = false, timer, isStopped, isLatest } = props;
   const { sessionId } = useConversationActions();
   const { blocks, children, failure } = useMemo(() => collectTurnBlocks(turn), [turn]);
   const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
@@ -98,6 +100,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
                 expansionKey={`${getMessageKey(turn)}:process-${segment.items[0]!.index}`}
                 // The steps of a group are finished once another group follows.
                 isStreaming={isLive && !segments.slice(position + 1).some(({ type }) => type === "process-group")}
+                isPast={isPast}
                 isLast={position === segments.length - 1}
                 renderBlock={renderBlock}
               />

@@ -21,16 +21,20 @@ interface ProcessGroupProps {
   /** The key under which it is stored whether the group is expanded. */
   expansionKey: string;
   isStreaming: boolean;
+  /** Whether the person has said something since. Then the agent ends its present step, and goes on below that. */
+  isPast: boolean;
   /** Whether the group is the last part of the turn. */
   isLast: boolean;
   renderBlock(item: IndexedBlock): ReactNode;
 }
 
-export function ProcessGroup({ items, expansionKey, isStreaming, isLast, renderBlock }: ProcessGroupProps) {
+export function ProcessGroup({ items, expansionKey, isPast, isLast, renderBlock, ...group }: ProcessGroupProps) {
   const [isExpanded, setExpanded] = useProcessExpansion(expansionKey);
   const findResult = useToolResults();
   const { stopScroll } = useMessageList();
   const blocks = items.map(({ block }) => block);
+  const isStreaming =
+    group.isStreaming && !(isPast && blocks.every((block) => block.type !== "tool_use" || findResult(block.id)));
   // While the turn is live, failures aren't counted, because the agent may still correct them.
   const failures = isStreaming ? 0 : countFailures(blocks, findResult);
   const toggle = () => {
