@@ -714,6 +714,25 @@ test("what a pause has left of a reply goes when the run has written it anew", a
   ]);
 });
 
+test("an answer doesn't count the hour in which its question waited for the person", async () => {
+  const asks: Script = async ({ query, push, signal }) => {
+    const questions = [{ question: "Which?" }];
+    await query.canUseTool!("AskUserQuestion", { questions }, { signal, toolUseID: "t" });
+    for (const message of [answer("Done"), result()]) push(message);
+  };
+  using world = openTestWorld({ scripts: [asks] });
+  const id = world.newSession();
+  const run = world.send(id, "go");
+  await until(() => world.questions.getPendingRequests().length > 0);
+  const { now } = Date;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + 3_600_000);
+  const { requestId } = world.questions.getPendingRequests()[0]!;
+  world.questions.respondToAskUser({ requestId, answers: { "Which?": "This" } });
+  await run;
+  const end = world.sessions.getAgentSessionSDKMessages(id).find((message) => message.type === "result");
+  expect(end?._durationMs).toBeLessThan(3_600_000);
+});
+
 test("the transcript keeps where the person has stopped: at work, in a pause, or before the run has begun", async () => {
   using world = openTestWorld({ scripts: [workUntilStopped()] });
   const id = world.newSession();

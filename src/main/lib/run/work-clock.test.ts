@@ -27,6 +27,21 @@ test("a resumed run counts its whole time, but not the time in between", () => {
   expect(start(true).elapsedMs()).toBe(0);
 });
 
+test("the time in which the person is asked doesn't count, even if several questions wait at once", async () => {
+  vi.useFakeTimers();
+  const clock = startWorkClock(join(folder, "asked/time"), Date.now());
+  const after = (ms: number) => clock.leaveOut(new Promise((answer) => setTimeout(answer, ms)));
+  await vi.advanceTimersByTimeAsync(1000);
+  const answers = [after(60_000), after(90_000).then(() => Promise.reject(new Error("stopped")))];
+  await vi.advanceTimersByTimeAsync(70_000);
+  expect(clock.elapsedMs()).toBe(1000);
+  const settled = Promise.allSettled(answers);
+  await vi.advanceTimersByTimeAsync(22_000);
+  await settled;
+  expect(clock.elapsedMs()).toBe(3000);
+  clock.end(false);
+});
+
 test("a note that can't be removed doesn't make the run fail", () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const held = join(folder, "held");

@@ -8,6 +8,8 @@ const NOTE_EVERY_MS = 5000;
 
 export interface WorkClock {
   elapsedMs(): number;
+  /** Doesn't count the time until the person has answered. */
+  leaveOut<Answer>(answer: Promise<Answer>): Promise<Answer>;
   /** `goesOn`: the run was only paused. */
   end(goesOn: boolean): void;
 }
@@ -15,7 +17,10 @@ export interface WorkClock {
 /** `isResumed`: the run counts on from the time that is noted. */
 export function startWorkClock(notePath: string, startedAt: number, isResumed = false): WorkClock {
   const earlierMs = isResumed ? readNote(notePath) : 0;
-  const elapsedMs = () => earlierMs + Date.now() - startedAt;
+  let leftOutMs = 0;
+  let waiting = 0;
+  let waitsSince = 0;
+  const elapsedMs = () => earlierMs + (waiting > 0 ? waitsSince : Date.now()) - startedAt - leftOutMs;
   const note = () => {
     try {
       mkdirSync(dirname(notePath), { recursive: true });
@@ -27,6 +32,14 @@ export function startWorkClock(notePath: string, startedAt: number, isResumed = 
   const timer = setInterval(note, NOTE_EVERY_MS).unref();
   return {
     elapsedMs,
+    async leaveOut(answer) {
+      if (waiting++ === 0) waitsSince = Date.now();
+      try {
+        return await answer;
+      } finally {
+        if (--waiting === 0) leftOutMs += Date.now() - waitsSince;
+      }
+    },
     end(goesOn) {
       clearInterval(timer);
       if (goesOn) note();

@@ -135,7 +135,8 @@ async function follow(
 function followCalls(canUseTool: CanUseTool, { run }: RunOrder): CanUseTool {
   return async (name, input, options) => {
     await run.changes?.ready;
-    const decision = await canUseTool(name, input, options);
+    const deciding = canUseTool(name, input, options);
+    const decision = await (run.clock?.leaveOut(deciding) ?? deciding);
     if (decision.behavior === "allow") run.changes?.callBegan(options.toolUseID);
     return decision;
   };
