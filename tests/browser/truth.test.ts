@@ -112,6 +112,21 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     expected: undefined,
   },
   {
+    title: "a choice that a page keeps outside is made by its label",
+    page: `<input type=radio id=far style="position: absolute; left: -9999px"><label for=far>自提</label>`,
+    see: async (id) => {
+      await core.browser.click(id, await refOf(id, "自提"));
+      return core.run(id, "document.querySelector('input').checked");
+    },
+    expected: true,
+  },
+  {
+    title: "a list that can be scrolled doesn't repeat its texts",
+    page: `<ul style="height: 20px; overflow: auto"><li>东仓<li>西仓</ul>`,
+    see: async (id) => (await observe(id)).map(({ name, text }) => name ?? text),
+    expected: ["东仓", "西仓"],
+  },
+  {
     title: "what a page lets work beside it does work, as editors and maps need it",
     page: "",
     see: (id) =>

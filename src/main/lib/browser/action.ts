@@ -21,6 +21,8 @@ interface Cover {
   isCalendar?: boolean;
   /** Nothing covers it, but a click wouldn't be on the page. */
   isBesideWindow?: boolean;
+  /** Seen from the control's centre, where its label is, which does the same. */
+  label?: Point;
 }
 
 interface Point {
@@ -78,7 +80,10 @@ export function beginAction(operation: Operation): Action {
         // In a frame of another site, positions are those within it.
         const place = { ...center.within, isCentered };
         cover = (await action.callOn(target, buildBrowserCoverFunction(place))).result?.value as Cover | undefined;
-        if (!cover) return isCentered ? (await measure(target)).point : center.point;
+        if (!cover || cover.label) {
+          const { x, y } = isCentered ? (await measure(target)).point : center.point;
+          return { x: x + (cover?.label?.x ?? 0), y: y + (cover?.label?.y ?? 0) };
+        }
         if (cover.isCalendar) await leaveField();
       }
       if (cover?.isBesideWindow)

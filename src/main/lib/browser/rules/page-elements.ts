@@ -149,7 +149,7 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
       if (!isLink) said += name;
     } else if (role === "image" && said) {
       // The icon of a control that has a name.
-    } else if ((name || state.value) && !NAMED_BY_TEXT.has(role) && !role.startsWith("iframe")) {
+    } else if ((name || state.value) && !isNamedByText(node) && !role.startsWith("iframe")) {
       add(shown);
     }
     if (CELLS.has(role) && !findWithin(node, ({ role }) => role === "statictext" || CONTROLS.has(role))) {
@@ -164,6 +164,14 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
 
   for (const root of roots) visit(root, "");
   return elements;
+}
+
+function isNamedByText(node: PageNode): boolean {
+  const { role, name } = node;
+  if (NAMED_BY_TEXT.has(role)) return true;
+  // A list that can be scrolled, and so reached by keys, also has all its texts for a name.
+  const first = SECTIONS.has(role) && findWithin(node, (inner) => inner.role === "statictext")?.name.trim();
+  return Boolean(first) && name.startsWith(`${first} `);
 }
 
 function nameControl(node: PageNode): string {

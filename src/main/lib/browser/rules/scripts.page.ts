@@ -321,6 +321,7 @@ export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
 /**
  * To be called on a node. Returns what a click at this point of the view would hit instead of it, or null. `isCentered`
  * first scrolls it away from bars at the edges. A calendar, which its field has opened, is gone when the field is left.
+ * `label` is the way from this point to a label that does the same.
  */
 export function findCover(this: Node, { x, y, isCentered }: { x: number; y: number; isCentered: boolean }) {
   const MAX_CONTROL_HEIGHT = 80;
@@ -345,7 +346,16 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
     if (!inner || inner === hit) break;
     hit = inner;
   }
-  if (!hit) return { isBesideWindow: true };
+  if (!hit) {
+    // Many pages draw a choice or an upload themselves, and keep the real one far outside.
+    for (const label of (target as HTMLInputElement).labels ?? []) {
+      const box = label.getBoundingClientRect();
+      const [labelX, labelY] = [box.x + box.width / 2, box.y + box.height / 2];
+      const isThere = label.contains(document.elementFromPoint(labelX, labelY));
+      if (isThere) return { label: { x: labelX - x, y: labelY - y } };
+    }
+    return { isBesideWindow: true };
+  }
   if (hit.closest("label")?.control === target) return null;
   // What is within a closed shadow root can't be told from its host.
   for (let root = target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
