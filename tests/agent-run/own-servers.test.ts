@@ -106,6 +106,7 @@ test("a model may take longer for its first word than other services may", { tim
 });
 
 const WINDOW = 32_768;
+const SEARCH = { query: "浏览器 打开网页" };
 const CONTRACT = "甲方应当在收到货物后的三十日内付清全部货款，逾期按日支付违约金。".repeat(6);
 
 test("a window of 32,768 tokens is enough to read a long text and to work on", { timeout: 60_000 }, async () => {
@@ -113,7 +114,7 @@ test("a window of 32,768 tokens is enough to read a long text and to work on", {
   const { world, servers, choose } = program;
   const toolsIn = (request = servers[0]!.requests.at(-1)!) =>
     toolsOf({ protocol: "openai", body: request.body }).map(({ name }) => name);
-  servers[0]!.push(call("tool_search", { query: "浏览器 打开网页" }), { text: "Found." }, { text: "Still there." });
+  servers[0]!.push(call("tool_search", SEARCH), { text: "Found." }, { text: "Still there." });
   const other = world.newSession({ workspaceId: WORKSPACE.id });
   await world.send(other, "打开网页", choose(OWN.model));
   expect(toolsIn(servers[0]!.requests[0])).not.toContain("BrowserNavigate");
@@ -137,6 +138,7 @@ test("a window of 32,768 tokens is enough to read a long text and to work on", {
     const [, offset] = (last.role === "tool" && /offset=(\d+)\]/.exec(last.content)) || [];
     if (offset) return { ...call("read", { path, offset: Number(offset) }), usage };
     if (last.role === "user" && last.content.includes("看看合同")) return { ...call("read", { path }), usage };
+    if (last.role === "user" && last.content.includes("0：")) return { ...call("tool_search", SEARCH), usage };
     return { text: "好的，已经看过。", usage };
   };
   servers[0]!.push(...Array.from({ length: 100 }, () => answer));
@@ -149,4 +151,6 @@ test("a window of 32,768 tokens is enough to read a long text and to work on", {
   }
   expect(sizes[0]).toBeLessThan(15_000);
   expect(seen.size).toBe(100);
+  // What only the summarised part has used would otherwise fill the window for ever.
+  expect(toolsIn()).not.toContain("BrowserNavigate");
 });

@@ -44,6 +44,7 @@ import {
   isSmallWindow,
   resultRoomExtension,
   SMALL_WINDOW_GUIDANCE,
+  toolRoomExtension,
   usedTools,
 } from "./tools/small-window.ts";
 import { wrapCustomToolDefinitions } from "./tools/tool-permission.ts";
@@ -190,7 +191,10 @@ export async function createLoopSession(
         }),
         summaryRoomExtension(contextWindow),
         ...(isSmall
-          ? [resultRoomExtension(contextWindow, join(query.additionalDirectories?.[0] ?? cwd, RESULTS))]
+          ? [
+              resultRoomExtension(contextWindow, join(query.additionalDirectories?.[0] ?? cwd, RESULTS)),
+              toolRoomExtension(customTools),
+            ]
           : []),
         scriptTools(loop, query.compactRequest ? undefined : recorder),
         addPromptSections({
@@ -213,7 +217,7 @@ export async function createLoopSession(
     log(`[Pi SDK] Skill 加载诊断: ${path ?? "(unknown)"} ${message}`);
   }
   session.agent.toolExecution = "parallel";
-  const found = [...foundTools(manager, query), ...(isSmall ? usedTools(manager, customTools) : [])];
+  const found = isSmall ? usedTools(manager, customTools) : foundTools(manager, query);
   const active = [...session.getActiveToolNames(), "codemode", "tool_search", ...found];
   session.setActiveToolsByName([...new Set(active)]);
 

@@ -36,13 +36,22 @@ export function deferTools(tools: readonly CustomToolDefinition[] = []): CustomT
   });
 }
 
+const deferredNames = (tools: readonly CustomToolDefinition[]) =>
+  new Set(tools.filter(({ exposure }) => exposure === "deferred").map(({ name }) => name));
+
 /**
- * Those of the deferred tools that the conversation has found or used. With a model that has a large window, all of them
- * were declared from the start.
+ * Those of the deferred tools that the conversation has found or used since what its last summary covers. Otherwise
+ * they would add up until the window has no room for an answer, and no summary would help.
  */
-export function usedTools(manager: SessionManager, tools: readonly CustomToolDefinition[]): string[] {
-  const deferred = new Set(tools.filter(({ exposure }) => exposure === "deferred").map(({ name }) => name));
-  const used = manager.getBranch().flatMap((entry) => {
+export function usedTools(
+  manager: Pick<SessionManager, "getBranch">,
+  tools: readonly CustomToolDefinition[],
+): string[] {
+  const deferred = deferredNames(tools);
+  const branch = manager.getBranch();
+  const summary = branch.findLast(({ type }) => type === "compaction");
+  const kept = summary?.type === "compaction" ? branch.findIndex(({ id }) => id === summary.firstKeptEntryId) : 0;
+  const used = branch.slice(Math.max(kept, 0)).flatMap((entry) => {
     if (entry.type !== "message") return [];
     const { message } = entry;
     if (message.role === "assistant") {
@@ -52,6 +61,17 @@ export function usedTools(manager: SessionManager, tools: readonly CustomToolDef
     return (message.details as { loaded?: string[] } | undefined)?.loaded ?? [];
   });
   return used.filter((name) => deferred.has(name));
+}
+
+/** After a summary, takes back the tools that only the summarised part has used. A new search, or a call, brings them back. */
+export function toolRoomExtension(tools: readonly CustomToolDefinition[]): ExtensionFactory {
+  const deferred = deferredNames(tools);
+  return (api) => {
+    api.on("session_compact", (_event, { sessionManager }) => {
+      const used = usedTools(sessionManager, tools);
+      api.setActiveTools(api.getActiveTools().filter((name) => !deferred.has(name) || used.includes(name)));
+    });
+  };
 }
 
 /** Cuts results that would fill the window, and says how to read on. `folder` takes what has no file of its own. */
