@@ -164,6 +164,11 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
       updatedAt: Math.max(known.updatedAt, message._createdAt ?? 0),
     });
   }
+  // What messages have written that were removed since is still in the files.
+  for (const path of messages.flatMap((message) => (message.type === "system" && message.writes) || [])) {
+    const known = stats.get(resolveAgainstBasePath(path, base));
+    if (known) known.versions++;
+  }
   return stats;
 }
 

@@ -181,6 +181,8 @@ export interface SDKSystemMessage extends MessageBase {
     | "files_changed"
     /** The person has stopped the run here. */
     | "stopped"
+    /** Later messages were removed here. What they had written to files stays. */
+    | "files_left"
     | "task_notification"
     | (string & {});
   /** On "init", the id of the model that is used. */
@@ -214,6 +216,8 @@ export interface SDKSystemMessage extends MessageBase {
   usage?: { duration_ms?: number; total_tokens?: number; tool_uses?: number };
   /** On "files_changed", the files in the session's folders that have changed during the run. */
   files?: ChangedFile[];
+  /** On "files_left", the file of each write. */
+  writes?: string[];
   /** On "server_unavailable", the MCP server, if the person can sign in to it in the browser. */
   sign_in_to?: string;
 }

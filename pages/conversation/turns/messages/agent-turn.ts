@@ -76,6 +76,8 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
   for (const message of messages) {
     // Stored messages of older versions may have types that no longer exist.
     if ((message.type as string) === "prompt_suggestion") continue;
+    // It is about turns that are gone.
+    if (message.type === "system" && message.subtype === "files_left") continue;
     if (isRealUserMessage(message)) {
       close();
       items.push({ type: "user", message });

@@ -66,9 +66,18 @@ function readEdit(message: SDKUserMessage): Edit | undefined {
   return typeof edit?.writtenFile?.path === "string" ? edit : undefined;
 }
 
-/** True for the lines that a run leaves at its end: how it has ended, and which files it has changed. */
+const END_NOTES: readonly string[] = ["files_changed", "stopped", "files_left"];
+
+/** True for the lines that stand at the end of a run: how it has ended, and which files it has changed. */
 export const endsRun = (message: SDKMessage) =>
-  message.type === "result" || (message.type === "system" && ["files_changed", "stopped"].includes(message.subtype));
+  message.type === "result" || (message.type === "system" && END_NOTES.includes(message.subtype));
+
+/** The files that these messages have written, each as often as it was written. */
+export const listWrites = (messages: readonly SDKMessage[]): string[] =>
+  messages.flatMap((message) => {
+    if (message.type === "system") return message.writes ?? [];
+    return (message.type === "user" && readEdit(message)?.writtenFile?.path) || [];
+  });
 
 const sentPlanBack = ({ type, ...message }: SDKMessage) =>
   type === "user" && JSON.stringify("message" in message && message.message).includes(HALTED.planSentBack);

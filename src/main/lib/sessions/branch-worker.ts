@@ -9,6 +9,7 @@ import {
   type ConversationFile,
   loadConversationBranches,
 } from "../agent-loop/session-branches.ts";
+import { listWrites } from "../files/run-edits.ts";
 import { followsReply, isReply, userTextOf } from "./transcript-lines.ts";
 import { parseLine } from "./transcripts.ts";
 
@@ -52,6 +53,8 @@ export interface Cut {
   keep: number;
   size: number;
   messages: number;
+  /** The files that the removed messages have written. They stay as they are. */
+  writes: string[];
 }
 
 export interface CutReply {
@@ -143,6 +146,7 @@ function readTranscript(path: string): { lines: Line[]; cutAt(index: number): Cu
       keep: lines[index]?.start ?? text.length,
       size: text.length,
       messages: lines.slice(0, index).filter(({ message }) => message).length,
+      writes: listWrites(lines.slice(index).flatMap(({ message }) => message ?? [])),
     }),
   };
 }

@@ -107,6 +107,25 @@ test("a rewind and a fork keep how the run of the last answer has ended, and its
   expect([kinds(fork.id), kinds(talk.id)]).toEqual(Array(2).fill(["user", "assistant", "result", "system"]));
 });
 
+test("what removed messages have written to files stays counted, however often the conversation is cut", async () => {
+  using talk = await openTalk();
+  const wrote = (path: string) => ({
+    type: "user",
+    message: { content: [{ type: "tool_result", tool_use_id: path, content: "" }] },
+    tool_use_result: { writtenFile: { path, existedBefore: true } },
+  });
+  const [u1, a1, u2, a2] = talk.getAgentSessionSDKMessages(talk.id) as object[];
+  writeLines(talk.id, [u1, a1, wrote("/a.md"), u2, wrote("/a.md"), wrote("/b.md"), a2, wrote("/a.md")]);
+  const writes = () =>
+    talk.getAgentSessionSDKMessages(talk.id).flatMap((message) => (message.type === "system" && message.writes) || []);
+  await talk.rewindAgentSession(talk.id, "a2", () => {});
+  expect(writes()).toEqual([]);
+  await talk.rewindAgentSession(talk.id, "a1", () => {});
+  expect(writes()).toEqual(["/a.md", "/b.md", "/a.md"]);
+  await talk.prepareEditedAgentMessage(talk.id, "u1");
+  expect(writes()).toEqual(["/a.md", "/a.md", "/b.md", "/a.md"]);
+});
+
 test.each([
   ["u2", ["u1", "a1"]],
   ["u1", []],

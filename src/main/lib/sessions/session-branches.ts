@@ -3,6 +3,7 @@
 // prepared and checked first. The changes themselves are synchronous, so that no other work can come in between.
 
 import { existsSync, rmSync, statSync, truncateSync } from "node:fs";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { ConversationFile } from "../agent-loop/session-branches.ts";
@@ -10,7 +11,7 @@ import { prepareBranch } from "./branch-thread.ts";
 import type { CutReply } from "./branch-worker.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
 import { isBound } from "./team-association.ts";
-import { transcriptPath } from "./transcripts.ts";
+import { appendLines, transcriptPath } from "./transcripts.ts";
 
 export interface BranchNeeds {
   index: SessionIndex;
@@ -65,7 +66,7 @@ const NO_MEMORY = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBi
 /** Changes the session's memory and its transcript. If the transcript can't be cut, the session keeps its old memory. */
 function changeBoth(
   session: AgentSessionMeta,
-  { branch, isForgotten, cut: { keep, size } }: CutReply,
+  { branch, isForgotten, cut: { keep, size, writes } }: CutReply,
   { beforeChange, changes }: LastSteps,
   index: SessionIndex,
 ): void {
@@ -87,6 +88,17 @@ function changeBoth(
   } catch (error) {
     if (branch) rmSync(branch.file, { force: true });
     throw error;
+  }
+  if (writes.length > 0) noteWrites(transcript, writes);
+}
+
+/** Without this, pages would count the versions of these files anew. */
+function noteWrites(transcript: string, writes: string[]): void {
+  const note: SDKMessage = { type: "system", subtype: "files_left", writes, _createdAt: Date.now() };
+  try {
+    appendLines(transcript, [JSON.stringify(note)]);
+  } catch (error) {
+    console.warn("[Agent 会话] 无法记录保留的文件:", error);
   }
 }
 
