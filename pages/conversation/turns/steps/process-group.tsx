@@ -61,7 +61,7 @@ export function ProcessGroup({ items, expansionKey, isPast, isLast, renderBlock,
           <ShimmerText active={isStreaming && isLast} className="truncate">
             {getProcessGroupTitle(blocks, findResult, isStreaming)}
           </ShimmerText>
-          {failures > 0 && <span className="shrink-0 text-danger">{failures} 项失败</span>}
+          {failures > 0 && <span className="shrink-0 text-danger">其中 {failures} 项未成功</span>}
           <ToolSigns blocks={blocks} />
         </button>
       </Tooltip>
