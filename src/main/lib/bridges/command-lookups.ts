@@ -6,7 +6,7 @@ import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
 import { getModelChannel, listModelChannels } from "../models/model-channels.ts";
 import { isUnusedSession } from "../sessions/session-index.ts";
-import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
+import { listSkillsOf } from "../skills/library-choice.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import {
   getAgentWorkspace,
@@ -238,6 +238,7 @@ export function lookUpChatState(
   if (!workspace) return { session };
   const { name, slug } = workspace;
   const { servers } = getWorkspaceMcpConfig(slug);
+  const { own, library } = listSkillsOf(slug);
   const indentedTree = (root: string) => buildFileTree(root, tree).map((line) => `  ${line}`);
   const folder = resolveWorkspaceFilesPath(slug);
   return {
@@ -247,7 +248,7 @@ export function lookUpChatState(
       slug,
       // `enabled` may be missing in "mcp.json", since people also write that file by hand.
       mcpServers: Object.entries(servers).map(([name, { enabled }]) => ({ name, enabled: enabled !== false })),
-      skills: getAllWorkspaceSkills(slug).map(({ name, enabled }) => ({ name, enabled })),
+      skills: [...own, ...library.filter(({ enabled }) => enabled)].map(({ name, enabled }) => ({ name, enabled })),
       folder,
       workspaceFiles: indentedTree(folder),
       sessionFiles: indentedTree(resolveAgentSessionWorkspacePath(slug, sessionId)),

@@ -8,7 +8,7 @@ import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "..
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { isSkillLibraryMigrated } from "./library-state.ts";
 import { listLibrarySkills } from "./library-store.ts";
-import { scanSkillsInDir } from "./workspace-skills.ts";
+import { getAllWorkspaceSkills, scanSkillsInDir } from "./workspace-skills.ts";
 
 export function getWorkspaceDisabledLibrarySkills(workspaceSlug: string): Set<string> {
   return readDisabled(workspaceSlug, readJsonFileSafe);
@@ -57,6 +57,13 @@ export function listUsableLibrarySkills(
       libraryEnabled: entry.enabled,
       ...(entry.edited && { edited: true }),
     }));
+}
+
+/** The workspace's own skills, and those that it gets from the library. */
+export function listSkillsOf(workspaceSlug: string): { own: SkillMeta[]; library: UsableLibrarySkill[] } {
+  const own = getAllWorkspaceSkills(workspaceSlug);
+  const ownSlugs = new Set(own.map(({ slug }) => slug));
+  return { own, library: listUsableLibrarySkills(ownSlugs, getWorkspaceDisabledLibrarySkills(workspaceSlug)) };
 }
 
 function scanLibrary() {

@@ -1,6 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeNeeds } from "../bridges/bridge-needs.ts";
+import { lookUpChatState } from "../bridges/command-lookups.ts";
 import { initialStatus } from "../computer-use/status.ts";
 import { seedDefaultSkills } from "../storage/default-skills.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
@@ -115,8 +117,8 @@ test("the first start of an account fills its library, and the second changes no
   expect(await start()).toEqual(first);
 });
 
-test("a run gets what its workspace shows as switched on", async () => {
-  ensureDefaultWorkspace();
+test("a run gets what its workspace and its chats show as switched on", async () => {
+  const { id: workspaceId } = ensureDefaultWorkspace();
   await createAgentWorkspace("B");
   ensureSkillLibraryForActiveScope({ previewEnabled: true });
   skill("new");
@@ -136,6 +138,13 @@ test("a run gets what its workspace shows as switched on", async () => {
       { slug: "three", enabled: false, libraryEnabled: true },
     ],
   });
+  const needs = { agents: { sessions: { getAgentSessionMeta: () => undefined } } } as unknown as BridgeNeeds;
+  const chat = lookUpChatState(needs, { chatId: "c", sessionId: "s", workspaceId, channelId: "" }, {});
+  expect(chat.workspace?.skills).toMatchObject([
+    { name: "one", enabled: true },
+    { name: "two", enabled: false },
+    { name: "four", enabled: true },
+  ]);
   expect(resolveAgentSkillPaths("b")).toHaveLength(5);
   const specialist = { id: "writer", skills: ["three", "gone"] };
   expect(resolveAgentSkillPaths("default", specialist)).toEqual([getLibrarySkillDir("three")]);

@@ -3,17 +3,14 @@ import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { DescribedMcpServer, WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { describeAbilities } from "@velmora/shared/utils/capabilities/describe-mcp.ts";
-import { getWorkspaceDisabledLibrarySkills, listUsableLibrarySkills } from "../skills/library-choice.ts";
-import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
+import { listSkillsOf } from "../skills/library-choice.ts";
 import { getWorkspaceMemorySummary } from "../workspaces/auto-memory.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { listBuiltinMcpServers } from "./builtin-server-list.ts";
 
 export function getWorkspaceCapabilities(workspaceSlug: string, computerUse: ComputerUseStatus): WorkspaceCapabilities {
   const { servers, builtinMcpOverrides } = getWorkspaceMcpConfig(workspaceSlug);
-  const skills = getAllWorkspaceSkills(workspaceSlug);
-  const ownSlugs = new Set(skills.map(({ slug }) => slug));
-  const librarySkills = listUsableLibrarySkills(ownSlugs, getWorkspaceDisabledLibrarySkills(workspaceSlug));
+  const { own: skills, library: librarySkills } = listSkillsOf(workspaceSlug);
   return {
     mcpServers: describeMcpServers(servers),
     builtinMcpServers: listBuiltinMcpServers({ workspaceSlug, builtinMcpOverrides, computerUse }),
