@@ -25,12 +25,13 @@ import { getConversationMessages } from "./conversation-messages.ts";
 import { runReply, stopAllGenerations, stopGeneration } from "./running-replies.ts";
 
 let data: ReturnType<typeof useTestModelChannels>;
-let credentials: { issued: number; held: Set<string>; isRefused?: boolean };
+let credentials: { issued: number; held: Set<string>; billedTo: Set<string | undefined>; isRefused?: boolean };
 beforeEach(() => {
   data = useTestModelChannels();
-  credentials = { issued: 0, held: new Set() };
+  credentials = { issued: 0, held: new Set(), billedTo: new Set() };
   setTestAccount({
-    async authorize() {
+    async authorize(_channelId, sessionId) {
+      credentials.billedTo.add(sessionId);
       if (credentials.isRefused) throw new Error("refused");
       const credential = `key-${++credentials.issued}`;
       credentials.held.add(credential);
@@ -210,6 +211,7 @@ test("a chat is named after its first words by the first reply that is whole, an
     4,
     false,
   ]);
+  expect([...credentials.billedTo]).toEqual([chat.conversationId]);
 });
 
 test("a name that the person gives while the model thinks of one stays", async () => {

@@ -31,7 +31,7 @@ export async function nameChat(
     const messages = getConversationMessages(conversationId);
     const [userMessage] = messages.flatMap(({ role, content }) => (role === "user" && withoutQuotes(content)) || []);
     if (!userMessage || messages.at(-1)?.error) return;
-    const title = await generateTitle({ userMessage, channelId, modelId });
+    const title = await generateTitle({ userMessage, channelId, modelId }, conversationId);
     if (title && isUnnamed()) onNamed(updateConversationMeta(conversationId, { title }));
   } catch (error) {
     console.warn(`[聊天服务] 命名对话失败 (${conversationId}):`, error);
@@ -40,14 +40,18 @@ export async function nameChat(
   }
 }
 
-export async function generateTitle({ userMessage, channelId, modelId }: ChatTitleInput): Promise<string | null> {
+/** `conversationId` names the chat in the account's bills, where it would count as another work otherwise. */
+export async function generateTitle(
+  { userMessage, channelId, modelId }: ChatTitleInput,
+  conversationId?: string,
+): Promise<string | null> {
   if (userMessage.trim().length <= SHORT_MESSAGE) return createFallbackTitle(userMessage.trim());
   const channel = listModelChannels().find(({ id }) => id === channelId);
   if (!channel) return null;
   if (channel.provider === "openai-codex") return createFallbackTitle(userMessage);
   let credential: string | undefined;
   try {
-    credential = await resolveModelChannelKey(channelId);
+    credential = await resolveModelChannelKey(channelId, conversationId);
     const title = sanitizeGeneratedTitle(await requestTitle(channel, credential, modelId, TITLE_PROMPT + userMessage));
     if (title) return title;
   } catch (error) {
