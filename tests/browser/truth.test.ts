@@ -121,6 +121,16 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     expected: true,
   },
   {
+    title: "a list that shows its choice can be opened again",
+    page: `<button onclick="tell('list opened')">请选择</button><ul role=listbox><li role=option onclick="document.querySelector('button').textContent = '一班'">一班</ul>`,
+    see: async (id) => {
+      const refs = [await refOf(id, "请选择"), await refOf(id, "一班")];
+      for (const ref of refs.reverse()) await core.browser.click(id, ref);
+      await expect.poll(() => core.site.told.splice(0)).toEqual(["list opened"]);
+    },
+    expected: undefined,
+  },
+  {
     title: "a list that can be scrolled doesn't repeat its texts",
     page: `<ul style="height: 20px; overflow: auto"><li>东仓<li>西仓</ul>`,
     see: async (id) => (await observe(id)).map(({ name, text }) => name ?? text),

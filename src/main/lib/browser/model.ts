@@ -112,6 +112,7 @@ export interface BrowserElementRef {
   backendNodeId: number;
   /** Absent for elements of the page's own process. */
   process?: FrameProcess;
+  role: string;
   name: string;
   /** By which it is known when prices and times in the name have changed. */
   lastingName: string;

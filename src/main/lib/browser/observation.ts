@@ -196,7 +196,7 @@ function prepareReferences(all: readonly PageElement[], described: readonly Obse
     const { backendNodeId, frame } = node;
     const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
     const rows = told.in ? [rowReaders.get(kindOf(told))!(told.in)] : undefined;
-    const names = { name: node.name, lastingName: readName(node.name) };
+    const names = { role, name: node.name, lastingName: readName(node.name) };
     return { backendNodeId, process: frame.process, ...names, seenAt, label, editable, rows };
   };
 }

@@ -43,7 +43,8 @@ async function assertSameName(
 ): Promise<void> {
   const name = textValue(node?.name);
   if (!node || node.ignored || target.editable || !target.name || name === target.name) return;
-  const isAnothers = [...tab.shown.values()].some((shown) => shown.ref && shown.name === name);
+  // Not that of an option, which a list shows when it was chosen.
+  const isAnothers = [...tab.refs.values()].some((other) => other.role === target.role && other.name === name);
   if (!isAnothers) {
     if (isSameName(name, target, (Date.now() - target.seenAt) / 1000)) return;
     const { result } = await action.callOn(target, buildBrowserListedFunction());
