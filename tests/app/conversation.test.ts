@@ -75,19 +75,20 @@ it("stops a reply, keeps the received text, and continues", async () => {
   await answers().getByText("第二个回答").waitFor();
   await isRunning(false);
   expect(await texts(people())).toEqual(["数到很多", "接着来"]);
-  // If a run is stopped before its first word, no earlier answer is marked as stopped.
+  // An answer that was stopped stays marked. If a run is stopped before its first word, no other answer gets the mark.
   await say("算了");
   await expect.poll(async () => (await toldToModel()).join()).toContain("算了");
   await button("取消任务").click();
   await isRunning(false);
   await app.page.locator('[data-message-role="user"]').last().getByText("已被用户中断").waitFor();
-  expect(await answers().getByText("已被用户中断").count()).toBe(0);
-  // Nor is one that is the last again.
+  await answers().first().getByText("已被用户中断").waitFor();
+  expect(await answers().getByText("已被用户中断").count()).toBe(1);
+  // Nor does one that is the last again.
   await answers().last().getByRole("button", { name: "回退到此处" }).click();
   await button("回退").click();
   await app.page.getByText("已回退到此处").waitFor();
   await expect.poll(() => texts(people())).toEqual(["数到很多", "接着来"]);
-  expect(await app.page.getByText("已被用户中断").count()).toBe(0);
+  expect(await app.page.getByText("已被用户中断").count()).toBe(1);
 });
 
 it("a double click on the send button doesn't stop the run", async () => {
