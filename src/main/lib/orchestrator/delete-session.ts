@@ -21,17 +21,18 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
-  forgetMedia,
+  (id) => afterwards("清理素材", () => forgetSessionMedia(id)),
+  (id) => afterwards("清理工作流记录", async () => (await import("../workflow/drafts.ts")).removeWorkflowsOf(id)),
   // Last, so that a session that could not be deleted keeps its chats.
   removeChatsBeside,
 ];
 
 /** Only logged: the session is gone already. */
-function forgetMedia(sessionId: string): void {
+async function afterwards(name: string, step: () => unknown): Promise<void> {
   try {
-    forgetSessionMedia(sessionId);
+    await step();
   } catch (error) {
-    console.warn(`[会话素材] 清理素材失败 (${sessionId}):`, error);
+    console.warn(`[Agent 会话] ${name}失败:`, error);
   }
 }
 
