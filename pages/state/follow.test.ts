@@ -1,4 +1,5 @@
 import { atom, createStore } from "jotai";
+import { toast } from "sonner";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
 import { followAll } from "./follow.ts";
@@ -32,8 +33,10 @@ test("a setting shows the value from another window, and what couldn't be saved 
   await core.page.updateSettings({ markdownFontSize: "small", archiveAfterDays: 30 });
   expect([store.get(size), store.get(days)]).toEqual(["small", 30]);
 
+  const notice = vi.spyOn(toast, "error");
   core.refuseNext("updateSettings", "磁盘已满");
   expect([await store.set(size, "large"), store.get(size)]).toEqual([false, "large"]);
+  expect(notice.mock.lastCall?.[1]).toMatchObject({ description: "这次打开期间仍按你选的来" });
   core.refuseNext("updateSettings", "磁盘已满");
   const saving = store.set(days, 14);
   expect(store.get(days)).toBe(14);

@@ -60,7 +60,7 @@ export const changeSettingsAtom = atom(null, async (get, set, changes: Partial<S
     forget(lost);
     toast.error("设置没能保存", {
       id: NOT_SAVED,
-      description: getIpcErrorMessage(error, lost.length > 0 ? "请稍后再试" : "这次打开期间仍按你选的来"),
+      description: lost.length > 0 ? getIpcErrorMessage(error, "请稍后再试") : "这次打开期间仍按你选的来",
     });
     return false;
   }
