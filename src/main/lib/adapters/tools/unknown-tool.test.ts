@@ -22,6 +22,7 @@ test.each([
   ["browser_observe", "最接近的是 BrowserObserve"],
   ["web_fetch_page", "最接近的是 WebFetch"],
   ["create_book", "最接近的是 mcp__books__create_book"],
+  ["send", "最接近的是 mcp__mail__send"],
   ["Weather", "没有名为 Weather 的工具。"],
   ["mcp__mail__send", "请先用 tool_search 查找它"],
 ])("who asks for %s is told: %s", (wanted, told) => {

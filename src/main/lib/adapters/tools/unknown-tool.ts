@@ -54,10 +54,10 @@ export const unknownToolExtension: ExtensionFactory = (api) => {
   });
 };
 
-/** `declared` are the tools that the model can call now. It finds others with a search. */
+/** `declared` are the tools that the model can call now. It finds others with a search, or by their whole names. */
 export function describeUnknownTool(wanted: string, declared: readonly string[], all: readonly string[]): string {
   if (all.includes(wanted)) return `工具 ${wanted} ${HALTED.notLoaded}，再调用。`;
-  const nearest = findNearest(wanted, declared);
+  const nearest = findNearest(wanted, declared) ?? findNearest(wanted, all);
   return `没有名为 ${wanted} 的工具${nearest ? `，最接近的是 ${nearest}` : ""}。`;
 }
 
