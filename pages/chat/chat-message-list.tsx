@@ -72,7 +72,7 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
   return (
     <MessageListScroller resize={isBusy ? undefined : "instant"} className={fadesIn ? "animate-appear" : undefined}>
       <MessageListContent className="pt-2 pr-10 pb-4 pl-4 [--row-gap:--spacing(3)]">
-        {messages.length === 0 && !isBusy && <WelcomeEmptyState className="min-h-[45vh] pr-0 pl-5" />}
+        {messages.length === 0 && !isBusy && <WelcomeEmptyState isChat className="min-h-[45vh] pr-0 pl-5" />}
         {rows}
         <LiveReply chat={chat} />
       </MessageListContent>

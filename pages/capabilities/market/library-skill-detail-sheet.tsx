@@ -97,7 +97,9 @@ export function LibrarySkillDetailSheet({
           )}
           metadata={
             <>
-              <DetailRow label="用在哪里">{users.join("、") || "尚未分配到项目或智能体"}</DetailRow>
+              <DetailRow label="用在哪里">
+                {users.join("、") || (enabled ? "尚未分配到项目或智能体" : "停用期间不会用到")}
+              </DetailRow>
               {metadata}
             </>
           }

@@ -4,11 +4,13 @@ import { classNames } from "../../ui/class-names.ts";
 interface WelcomeEmptyStateProps {
   /** Shown instead of the main agent. */
   specialist?: { name: string; avatar: string };
+  /** A chat can't work in a folder. */
+  isChat?: boolean;
   className?: string;
 }
 
 /** Shown in a conversation without messages. */
-export function WelcomeEmptyState({ specialist, className }: WelcomeEmptyStateProps) {
+export function WelcomeEmptyState({ specialist, isChat, className }: WelcomeEmptyStateProps) {
   return (
     <div
       className={classNames(
@@ -25,7 +27,9 @@ export function WelcomeEmptyState({ specialist, className }: WelcomeEmptyStatePr
       <h2 data-greeting className="wrap-anywhere font-semibold text-2xl text-ink">
         你想让{specialist?.name ?? "Velmora"}做什么？
       </h2>
-      <p className="text-ink-soft text-sm leading-6">直接提问或交代一件事。需要时再添加文件、选择文件夹。</p>
+      <p className="text-ink-soft text-sm leading-6">
+        直接提问或交代一件事。需要时再添加文件{!isChat && "、选择文件夹"}。
+      </p>
       <p className="mt-2 flex items-center gap-2 text-ink-soft text-xs">
         <MessagesSquare aria-hidden className="size-3.5" />
         在同一段对话里查看结果，继续修改

@@ -91,7 +91,7 @@ function Success({ summary, onClose }: { summary: BackupImportResult; onClose: (
           {note}
         </p>
       ))}
-      <p className="text-ink-soft text-xs">{uiCopy.importedSessionsHint}</p>
+      {sessions > 0 && <p className="text-ink-soft text-xs">{uiCopy.importedSessionsHint}</p>}
       <Button className="mt-3" onClick={onClose}>
         {uiCopy.closeImport}
       </Button>

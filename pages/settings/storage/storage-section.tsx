@@ -130,7 +130,7 @@ export function StorageSection() {
 }
 
 function describeUsage(stats: StorageStats | undefined, isLoading: boolean): string {
-  if (stats) return `一共占用 ${formatDiskSize(stats.totalBytes)}`;
+  if (stats) return `下面几项一共占用 ${formatDiskSize(stats.totalBytes)}`;
   return isLoading ? "正在统计本机占用…" : "没能统计本机占用，请重新查看。";
 }
 
