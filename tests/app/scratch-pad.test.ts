@@ -125,6 +125,7 @@ it("copies Markdown, and pastes text into code unchanged", async () => {
 it("exports to the session, the workspace and a selected file", async () => {
   const name = "scratch-pad-????-??-??-????.md";
   await exportTo("保存到工作目录");
+  await app.page.getByText(/^已导出 scratch-pad-/).waitFor();
   await expect.poll(() => filesNamed(name).map((file) => readFileSync(file, "utf8"))).toEqual([stored()]);
   await exportTo("保存到项目根目录");
   await expect.poll(() => globSync(name, { cwd: project })).toHaveLength(1);

@@ -1,4 +1,5 @@
 // Exports the scratch pad as a Markdown file: to the session's folder, to the workspace, or to a selected location.
+
 import type { Editor } from "@tiptap/core";
 import { useAtomValue } from "jotai";
 import { FileDown } from "lucide-react";
@@ -6,6 +7,7 @@ import type { ReactNode } from "react";
 import { toast } from "sonner";
 import { sourceOf } from "../../rendering/editor/source-text.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { baseName } from "../../rules/paths.ts";
 import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { tabsAtom } from "../../state/tabs.ts";
 import { Button } from "../../ui/button.tsx";
@@ -18,6 +20,7 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
+import { showInFolder } from "../../ui/show-in-folder.ts";
 import { targetSessionIdAtom } from "./pad-actions.ts";
 import { toEdit } from "./pad-document.ts";
 import { exportFileName, resolveExportWorkspaceId } from "./pad-rules.ts";
@@ -41,7 +44,13 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
       try {
         const name = exportFileName(new Date());
         const place = await findPlace(name);
-        if (place) await pageBridge.exportScratchPad(markdown, place, isFile ? "" : name);
+        if (!place) return;
+        await pageBridge.exportScratchPad(markdown, place, isFile ? "" : name);
+        // The folder of a work isn't listed among the project's files.
+        const path = isFile ? place : `${place}/${name}`;
+        toast.success(`已导出 ${baseName(path)}`, {
+          action: { label: "打开文件夹", onClick: () => void showInFolder(path) },
+        });
       } catch (error) {
         console.error("[ScratchPad] 导出失败:", error);
         toast.error(`导出失败：${getIpcErrorMessage(error, String(error).replace(/^.*Error: /, ""))}`);

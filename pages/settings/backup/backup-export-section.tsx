@@ -3,7 +3,6 @@ import type { BackupExportOptions, BackupExportResult, MigrationMode } from "@ve
 import { useSetAtom } from "jotai";
 import { Check, Download, FolderOpen, X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { baseName } from "../../rules/paths.ts";
 import { toggled } from "../../state/collections.ts";
@@ -11,6 +10,7 @@ import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { CheckRow } from "../../ui/check-row.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { showInFolder } from "../../ui/show-in-folder.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { PreferenceGroup } from "../preferences/preference-fields.tsx";
@@ -237,12 +237,6 @@ function ExportControl({ request, disabled }: { request: Omit<BackupExportOption
       )}
     </>
   );
-}
-
-/** The proposed place is a hidden folder, where nobody would look for the file. */
-async function showInFolder(path: string): Promise<void> {
-  const isShown = await pageBridge.showItemInFolder(path).catch(() => false);
-  if (!isShown) toast.error(`没能打开文件夹。文件在 ${path}`);
 }
 
 function Block({ title, children }: { title: string; children: ReactNode }) {
