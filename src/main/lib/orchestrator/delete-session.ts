@@ -21,18 +21,17 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
-  (id) => afterwards("清理素材", () => forgetSessionMedia(id)),
-  (id) => afterwards("清理工作流记录", async () => (await import("../workflow/drafts.ts")).removeWorkflowsOf(id)),
+  forgetMedia,
   // Last, so that a session that could not be deleted keeps its chats.
   removeChatsBeside,
 ];
 
 /** Only logged: the session is gone already. */
-async function afterwards(name: string, step: () => unknown): Promise<void> {
+function forgetMedia(sessionId: string): void {
   try {
-    await step();
+    forgetSessionMedia(sessionId);
   } catch (error) {
-    console.warn(`[Agent 会话] ${name}失败:`, error);
+    console.warn(`[会话素材] 清理素材失败 (${sessionId}):`, error);
   }
 }
 

@@ -13,10 +13,9 @@ import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { z } from "zod";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
-import { discardFolder } from "../storage/discarded-folders.ts";
 import { bindWorkflowParameters, checkDefinition, findUsableSpecialist, specSchema } from "./definitions.ts";
 import { RecordFolder } from "./record-folder.ts";
-import { runFolderOf, runStore } from "./run-store.ts";
+import { runStore } from "./run-store.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import type { Workflows } from "./workflows.ts";
 
@@ -55,12 +54,6 @@ const latestFirst = (a: { updatedAt: number }, b: { updatedAt: number }) => b.up
 const hasRun = ({ id, runId }: WorkflowDraft) => runId !== undefined || runStore.has(id);
 
 const hasStarted = (draft: WorkflowDraft) => hasRun(draft) || pendingStarts.has(drafts.pathOf(draft.id));
-
-/** Called when the conversation is deleted. What its runs have produced stays. */
-export function removeWorkflowsOf(sessionId: string): void {
-  for (const { id } of drafts.list(sessionId)) drafts.remove(id);
-  for (const { id } of runStore.list(sessionId)) discardFolder(runFolderOf(id));
-}
 
 export const readWorkflowDraft = (id: string) => drafts.read(id);
 

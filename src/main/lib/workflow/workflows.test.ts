@@ -359,22 +359,6 @@ describe("drafts", () => {
     expect(() => drafts.dismissWorkflowDraft(world.workflows, id)).toThrow("流程已经运行");
   });
 
-  test("drafts and runs go with their conversation, and the library stays", async () => {
-    await using world = openWorkflowWorld();
-    const { id } = await drafts.prepareWorkflow(world.workflows, world.parent, definition);
-    drafts.saveWorkflowDraft(world.workflows, id);
-    await drafts.runWorkflowDraft(world.workflows, id, { n: 1 });
-    await world.reads("completed");
-    const hasRecord = () =>
-      [`workflows/drafts/${id}.json`, `workflows-phase-a/${id}`].map((path) =>
-        existsSync(join(getAgentDataDir(), path)),
-      );
-    drafts.removeWorkflowsOf(randomUUID());
-    expect(hasRecord()).toEqual([true, true]);
-    drafts.removeWorkflowsOf(world.parent);
-    expect([hasRecord(), drafts.listSavedWorkflows().length]).toEqual([[false, false], 1]);
-  });
-
   test("the library counts versions, skips what is damaged, and forgets what is removed", async () => {
     await using world = openWorkflowWorld();
     const { id } = await drafts.prepareWorkflow(world.workflows, world.parent, definition);
