@@ -94,6 +94,18 @@ test("a rewind leaves the answer as the last thing that both page and agent know
   expect(existsSync(before)).toBe(true);
 });
 
+test("a deleted session takes along what it remembered before it was cut back, but nothing that a fork needs", async () => {
+  using talk = await openTalk();
+  await talk.rewindAgentSession(talk.id, "a2", () => {});
+  const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
+  await talk.prepareEditedAgentMessage(talk.id, "u2");
+  talk.deleteAgentSession(talk.id);
+  expect(talk.remembers(fork.id)).toEqual(["u1", "a1"]);
+  talk.deleteAgentSession(fork.id);
+  const left = readdirSync(join(getSdkConfigDir(), "sessions")).filter((name) => name.endsWith(".jsonl"));
+  expect(left).toEqual([]);
+});
+
 test("a rewind and a fork keep how the run of the last answer has ended, and its files", async () => {
   using talk = await openTalk();
   const end = [

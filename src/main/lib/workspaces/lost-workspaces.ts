@@ -1,12 +1,13 @@
 // Restores the list of workspaces if it is damaged and has no backup. It uses the records that are still intact, the
 // workspaces' folders, and the sessions in them, which contain their workspace and working folder.
 import { randomUUID } from "node:crypto";
-import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getAgentDataDir, getAgentSessionsIndexPath } from "../storage/config-paths.ts";
+import { readMemoryHeader } from "../storage/memory-header.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { readJsonFileSafe } from "../storage/safe-file.ts";
 import {
@@ -17,8 +18,6 @@ import {
 } from "./workspace-paths.ts";
 
 type Session = Pick<AgentSessionMeta, "id" | "workspaceId" | "createdAt" | "piSessionFile">;
-
-const HEADER_BYTES = 64 * 1024;
 
 /** `known` are the intact records. If a folder is missing, its workspace was deleted. */
 export function findLostWorkspaces(known: readonly AgentWorkspace[]): AgentWorkspace[] {
@@ -70,19 +69,7 @@ function findProjectRoot(sessions: readonly Session[]): string | undefined {
   return undefined;
 }
 
-/** Reads the working folder from the first line of a session's memory. */
 function readWorkingFolder(memoryFile: string): string | undefined {
-  const header = Buffer.alloc(HEADER_BYTES);
-  try {
-    const file = openSync(memoryFile, "r");
-    try {
-      const length = readSync(file, header);
-      const { cwd } = JSON.parse(header.toString("utf8", 0, length).split("\n", 1)[0]!);
-      return typeof cwd === "string" ? cwd : undefined;
-    } finally {
-      closeSync(file);
-    }
-  } catch {
-    return undefined;
-  }
+  const { cwd } = readMemoryHeader(memoryFile);
+  return typeof cwd === "string" ? cwd : undefined;
 }
