@@ -132,6 +132,7 @@ it("renames, moves and deletes files, and shows an error if that fails", async (
   await row("计划.md").and(app.page.locator(":focus")).waitFor();
 
   await fromMenu("a.txt", "移动到...");
+  expect(await app.page.getByLabel("文件夹", { exact: true }).inputValue()).toBe(join(top, "site"));
   await pick("linked");
   await sees(/资料没能更新：a.txt，访问路径超出/);
   for (const file of ["a.txt", "b.txt", "c.txt"]) await row(file).click({ modifiers: ["ControlOrMeta"] });

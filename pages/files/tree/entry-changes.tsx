@@ -36,7 +36,9 @@ async function saveBeforeLeaving(path: string): Promise<void> {
 
 /** Returns false if no folder was selected. */
 export async function moveEntries(paths: string[], access: FileAccess, onLeft?: PathListener): Promise<boolean> {
-  const folder = await pageBridge.openFolderDialog().catch((error) => report("移动失败", paths[0]!, error));
+  const folder = await pageBridge
+    .openFolderDialog(parentDirectory(paths[0]!))
+    .catch((error) => report("移动失败", paths[0]!, error));
   if (!folder) return false;
   await changeEach(paths, "移动失败", async (path) => {
     await saveBeforeLeaving(path);

@@ -23,8 +23,8 @@ export function agentFileHandlers({ host, services }: IpcContext) {
   return {
     "agent:save-files-to-session": (_from, input) => saveFilesToAgentSession(input),
     "agent:save-files-to-workspace": (_from, input) => saveFilesToWorkspaceFiles(input),
-    async "agent:open-folder-dialog"({ window }) {
-      const [path] = await host.dialogs.open({ title: "选择文件夹", folders: true }, window);
+    async "agent:open-folder-dialog"({ window }, defaultPath) {
+      const [path] = await host.dialogs.open({ title: "选择文件夹", folders: true, defaultPath }, window);
       return path ? { path, name: basename(path) || "folder" } : null;
     },
     "agent:open-file-or-folder-dialog": ({ window }) => openFileOrFolderDialog(host.dialogs, window),

@@ -30,7 +30,7 @@ test("a request sends as many arguments as its member has, absent ones included"
   // biome-ignore lint/suspicious/noExplicitAny: wrong numbers of arguments are what is tried here, and members without types
   const loose = bridge as any;
   loose.listWorktrees("/project");
-  loose.openFolderDialog("too much");
+  loose.openFileOrFolderDialog("too much");
   loose.searchWorkspaceFiles("/project", "a");
   loose.truncateMessagesFrom("c", "m", null);
   loose.migrationExportV2({ all: true });
@@ -42,7 +42,7 @@ test("a request sends as many arguments as its member has, absent ones included"
   loose.velmoraMvp.getIssue({ issue_id: "1" });
   expect(sent).toEqual([
     ["git:list-worktrees", ["/project", undefined]],
-    ["agent:open-folder-dialog", []],
+    ["agent:open-file-or-folder-dialog", []],
     ["agent:search-workspace-files", ["/project", "a", 20, undefined, undefined]],
     ["chat:truncate-messages-from", ["c", "m", null]],
     ["migration:exportV2", [{ all: true }]],

@@ -331,8 +331,8 @@ export const AGENT_REQUESTS = {
   >(1),
   /** Returns the folder with the workspace's files. */
   getWorkspaceFilesPath: request("agent:get-workspace-files-path").as<(workspaceSlug: string) => string>(1),
-  /** Returns null if the user hasn't chosen a folder. */
-  openFolderDialog: request("agent:open-folder-dialog").as<() => PickedDirectory | null>(0),
+  /** Returns null if the user hasn't chosen a folder. The dialog begins in the given one. */
+  openFolderDialog: request("agent:open-folder-dialog").as<(beginsIn?: string) => PickedDirectory | null>(1),
   /** Returns the chosen files with their content. Those that are too large only have a path. */
   openFileOrFolderDialog: request("agent:open-file-or-folder-dialog").as<() => FileOrFolderPickResult>(0),
   /** Lets the session use a folder. Returns all folders that are attached to the session. */
