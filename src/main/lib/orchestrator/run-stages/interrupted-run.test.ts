@@ -5,7 +5,7 @@ import { assistantLine, openTestSessions, userLine, writeIndex, writeLines } fro
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
 import { removeCutReplies, saveStepsOfInterruptedRuns } from "./interrupted-run.ts";
 
-test("what a killed run had shown is there at the next start, with the time of its request", async () => {
+test("what a killed run had shown is there at the next start, with the time of its request, and marked as paused", async () => {
   using sessions = openTestSessions();
   writeIndex({ version: 2, sessions: [{ id: "s1", title: "A", createdAt: 1, updatedAt: 1, durablePending: true }] });
   writeLines("s1", [{ ...userLine("u1"), _createdAt: 5 }]);
@@ -16,10 +16,10 @@ test("what a killed run had shown is there at the next start, with the time of i
   record.close();
 
   for (const _ of [1, 2]) await saveStepsOfInterruptedRuns(sessions);
-  const shown = sessions.getAgentSessionSDKMessages("s1").map(({ uuid, _createdAt }) => [uuid, _createdAt]);
-  expect(shown).toEqual([
-    ["u1", 5],
-    ["a1", 5],
+  expect(sessions.getAgentSessionSDKMessages("s1")).toMatchObject([
+    { uuid: "u1", _createdAt: 5 },
+    { uuid: "a1", _createdAt: 5 },
+    { type: "result", subtype: "paused", _createdAt: 5 },
   ]);
 });
 

@@ -37,8 +37,21 @@ export async function saveStepsOfInterruptedRuns(
     await withPendingRecord(id, (record) => saveShownMessages(id, record, sessions), { waitMs: 0 }).catch((error) =>
       console.error(`[Agent 编排] 保存中断任务的步骤失败 (${id}):`, error),
     );
+    markAsPaused(id, sessions);
     const files = await takeNotedChanges(changesNotePath(id));
     if (files.length > 0) persistSDKMessages(sessions, id, [{ type: "system", subtype: "files_changed", files }]);
+  }
+}
+
+/** A killed run has left no result, so half of its answer would look like the whole. */
+function markAsPaused(sessionId: string, transcripts: SessionTranscripts): void {
+  for (const last of transcripts.latestMessages(sessionId)) {
+    if (last.type === "system") continue;
+    if (last.type === "result" || isFromPerson(last)) return;
+    const usage = { input_tokens: 0, output_tokens: 0 };
+    const end = { type: "result", subtype: "paused", terminal_reason: "paused", usage } as const;
+    persistSDKMessages(transcripts, sessionId, [{ ...end, _createdAt: last._createdAt }]);
+    return;
   }
 }
 
