@@ -1,4 +1,5 @@
-// What charts and diagrams say, wherever they lie: the drawing only names the part that holds their texts.
+// Reads the texts of charts and diagrams in all types of Office files. A drawing only refers to the part with its
+// texts.
 import type { OfficeFile } from "./office-file.ts";
 import { formulaText } from "./word/formula.ts";
 import { attribute, child, childElements, descendants, type Element, isElement, type Node } from "./xml.ts";

@@ -1,4 +1,4 @@
-// Tables of formats that only say where each cell ends on the page. Cells lie in columns by that.
+// Shows the tables of older formats, which don't say in which column a cell is, only where it ends on the page.
 import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
 
 export interface CellEdge {
@@ -7,16 +7,16 @@ export interface CellEdge {
   isAbove: boolean;
 }
 
-/** What its cells say, and how they lie. */
+/** The texts of the cells, and where each of them ends. */
 export interface EdgedRow {
   texts: string[];
   cells: CellEdge[];
 }
 
-/** Edges of cells that lie closer together are one. */
+/** Edges that are closer together belong to the same column. */
 const SAME_EDGE = 20;
 
-/** Returns each row with a tab between its cells, and without those at its end that are empty. */
+/** Returns a line for each row, with a tab between the cells. Empty cells at the end are left out. */
 export function showEdgedRows(rows: readonly EdgedRow[]): string[] {
   const edges: number[] = [];
   for (const right of rows.flatMap(({ cells }) => cells.map((cell) => cell.right)).sort((one, other) => one - other))
@@ -31,7 +31,7 @@ export function showEdgedRows(rows: readonly EdgedRow[]): string[] {
         .filter(Boolean)
         .join(" / ");
       line.push(isAbove ? SAME_AS_ABOVE : shown);
-      // What it covers beside it is empty.
+      // A cell over several columns is followed by empty ones.
       while (line.length < edges.findLastIndex((edge) => edge <= right + SAME_EDGE) + 1) line.push("");
     }
     return line.join("\t").trimEnd();

@@ -5,12 +5,12 @@ import { readEntities } from "./xml-text.ts";
 
 const UNSEEN = /<!--[\s\S]*?-->|<!\[[\s\S]*?\]>|<(style|script|title|xml)\b[\s\S]*?<\/\1>/gi;
 const ENDS_LINE = /<(?:br|\/p|\/div|\/h\d|\/li|\/tr|\/td|\/th)\b[^>]*>/gi;
-/** Those around others only lay out the page. */
+/** Tables that contain other tables are only used for the layout of the page. */
 const INNERMOST_TABLE = /<table\b(?:(?!<table\b)[\s\S])*?<\/table>/gi;
 
 export function markupText(page: string): string {
   if (!/<\w+[^>]*>/.test(page)) return page;
-  // As Excel 2003 wrote it.
+  // This is a workbook in the XML format of Excel 2003.
   if (/<(?:\w+:)?Workbook\b/.test(page) && isMarkupTable(page)) return tableText(page);
   const text = page
     .replace(UNSEEN, "")

@@ -16,9 +16,9 @@ const MEGABYTE = 1024 * 1024;
 export class LimitError extends Problem {}
 
 export interface XmlElement {
-  /** Without the prefix. */
+  /** Without the prefix of its namespace. */
   name: string;
-  /** By their full names. */
+  /** The names include the prefix. */
   attributes: Record<string, string>;
   children: XmlElement[];
 }
@@ -36,7 +36,10 @@ export class OfficePackage implements Disposable {
     this.#zip = zip;
   }
 
-  /** Of a path or of what it holds. A small file may unpack to any size. */
+  /**
+   * `file` is a path, or the content of a file. The unpacked size is limited, because a small file can contain any
+   * amount of data.
+   */
   static async open(file: string | Uint8Array, mostMegabytes = 200): Promise<OfficePackage> {
     const options = { autoClose: false, lazyEntries: true, validateEntrySizes: false };
     const zip =
@@ -73,20 +76,20 @@ export class OfficePackage implements Disposable {
     return this.#entries.get(partKey(part));
   }
 
-  /** For readers that unpack the whole file themselves. */
+  /** Throws if the unpacked file is too large. Used before a reader that unpacks everything at once. */
   async checkUnpackedSize(): Promise<void> {
     this.#unpacked = 0;
     for (const entry of this.#entries.values()) for await (const _bytes of this.#unpack(entry));
     this.#unpacked = 0;
   }
 
-  /** The file itself. */
+  /** Returns the content of the file, after checking its unpacked size. */
   async packed(): Promise<Uint8Array> {
     await this.checkUnpackedSize();
     return typeof this.#file === "string" ? readFile(this.#file) : this.#file;
   }
 
-  /** Returns each element with one of these names as soon as it is complete. None if the part is missing. */
+  /** Returns each element with one of these names as soon as it is complete. If the part is missing, there are none. */
   async *elements(part: string, ...names: string[]): AsyncGenerator<XmlElement> {
     if (!this.has(part)) return;
     const open: XmlElement[] = [];
@@ -110,7 +113,7 @@ export class OfficePackage implements Disposable {
     parser.close();
   }
 
-  /** In pieces. None if the part is missing. */
+  /** Returns the text in pieces. If the part is missing, there are none. */
   async *text(part: string): AsyncGenerator<string> {
     const entry = this.#entry(part);
     if (!entry) return;
@@ -130,7 +133,10 @@ export class OfficePackage implements Disposable {
     return parseXml(withUsualNames(text), part);
   }
 
-  /** The parts that this part refers to, with their kinds, such as "worksheet". With "" those of the whole file. */
+  /**
+   * Returns the parts to which this one refers, with their kinds, such as "worksheet". With "", returns those of the
+   * whole file.
+   */
   async relations(part: string): Promise<{ id: string; kind: string; target: string }[]> {
     const { dir, base } = posix.parse(part);
     const relations = await this.allElements(posix.join(dir, "_rels", `${base}.rels`), "Relationship");

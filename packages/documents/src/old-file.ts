@@ -7,7 +7,7 @@ export function isOldFile(bytes: Uint8Array): boolean {
   return CONTAINER.every((byte, index) => bytes[index] === byte);
 }
 
-/** By the names of what is in it. */
+/** Searches for the name of a part in the container. */
 export function hasStream(bytes: Uint8Array, name: string): boolean {
   return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).includes(Buffer.from(name, "utf16le"));
 }

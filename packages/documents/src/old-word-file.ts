@@ -1,12 +1,15 @@
-// A Word file as it was until 2003: its text lies in pieces, and what its characters and paragraphs are stands in tables
-// beside it. Numbers are those of the format.
+// Opens a ".doc" file, as Word wrote it until 2003. The text is stored in pieces, and its formatting in separate
+// tables. The constants are defined by the file format.
 import { find, read } from "cfb";
 import type { CellEdge } from "./edged-rows.ts";
 import { type ListedParagraph, numberParagraphs, readOldLists } from "./old-word-lists.ts";
 
-/** Where the header says how long each text is. They follow each other in this order. */
+/** The places in the header with the length of each text. The texts follow each other in this order. */
 const LENGTHS = { body: 0x4c, footnotes: 0x50, heads: 0x54, comments: 0x5c, endnotes: 0x60, boxes: 0x64 } as const;
-/** Where it names lists: of pieces, of the looks of characters and paragraphs. */
+/**
+ * The places in the header that say where these lists are: the pieces of the text, the formatting of characters and of
+ * paragraphs, and the styles.
+ */
 const LISTS = { pieces: 0x1a2, characters: 0xfa, paragraphs: 0x102, styles: 0xa2 } as const;
 const LOOK = {
   deleted: 0x0800,
@@ -18,7 +21,7 @@ const LOOK = {
   list: 0x460b,
   level: 0x260a,
 } as const;
-/** Long looks of a paragraph lie elsewhere. */
+/** The formatting of a paragraph can be too long for its table. It is then stored in `data`. */
 const ELSEWHERE = [0x6645, 0x6646];
 const PAGE = 512;
 
@@ -26,21 +29,24 @@ type Story = keyof typeof LENGTHS;
 
 export interface OldWordFile {
   isLocked: boolean;
-  /** All texts behind each other. */
+  /** All texts, one after another. */
   text: string;
   stories: Record<Story, [start: number, end: number]>;
-  /** What is known of some places in the text. */
+  /** The following sets and maps contain positions in `text`. */
   deleted: Set<number>;
   inTable: Set<number>;
   rowEnds: Map<number, CellEdge[]>;
-  /** Signs of symbol fonts. */
+  /** The codes of characters in symbol fonts. */
   symbols: Map<number, number>;
-  /** Where the state of a form's field lies in `data`. */
+  /** For fields of forms, where their state is stored in `data`. */
   fields: Map<number, number>;
   data: Buffer;
-  /** What Word writes before the paragraphs that begin there. */
+  /** The numbers that Word prints before paragraphs, such as "第三条 ", by the positions where these begin. */
   numbers: Map<number, string>;
-  /** The places that a list of the header names, such as those of notes. `size` is what else it has about each. */
+  /**
+   * Returns the positions in a list to which the header refers, such as those of notes. `size` is the number of further
+   * bytes in each entry.
+   */
   places(list: number, size: number): number[];
 }
 
@@ -84,7 +90,7 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
   const pieces = readPieces(list(LISTS.pieces), header);
   file.text = pieces.map(({ text }) => text).join("");
 
-  /** The places of the characters between two places of the file. */
+  /** Returns the positions in the text for a range of the file. */
   const placesOf = (from: number, to: number) =>
     pieces.flatMap((piece) => {
       const first = Math.max(from, piece.from);
@@ -120,7 +126,7 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
   return file;
 }
 
-/** The text is worth more than its numbers, which some programs write wrongly. */
+/** Some programs write wrong lists and styles. The text is then read without the numbers of its paragraphs. */
 function ifReadable<Entry>(read: () => Entry[]): Entry[] {
   try {
     return read();
@@ -138,7 +144,7 @@ function readPieces(list: Buffer, header: Buffer) {
     const start = places.readUInt32LE(index * 4);
     const length = places.readUInt32LE(index * 4 + 4) - start;
     const address = places.readUInt32LE((count + 1) * 4 + index * 8 + 2);
-    // Pieces of Latin letters take a byte for each.
+    // Pieces with only Latin letters are stored with one byte for each.
     const isNarrow = (address & 0x40000000) !== 0;
     const from = isNarrow ? (address & 0x3fffffff) / 2 : address;
     const width = isNarrow ? 1 : 2;
@@ -148,7 +154,7 @@ function readPieces(list: Buffer, header: Buffer) {
   });
 }
 
-/** The looks are stored in pages, each with the places of the file that they hold for. */
+/** The formatting is stored in pages. Each contains the ranges of the file to which it applies. */
 function* readLooks(list: Buffer, header: Buffer, isParagraph: boolean) {
   const count = Math.floor((list.length - 4) / 8);
   for (let index = 0; index < count; index++) {
@@ -176,7 +182,7 @@ interface Style {
   looks: Map<number, Buffer>;
 }
 
-/** Only the looks of paragraphs. */
+/** The other styles, such as those for characters, are returned without formatting. */
 function readStyles(list: Buffer, data: Buffer): Style[] {
   if (list.length === 0) return [];
   const styles: Style[] = [];
@@ -186,7 +192,7 @@ function readStyles(list: Buffer, data: Buffer): Style[] {
     const style = list.subarray(at + 2, at + 2 + length);
     at += 2 + length + (length % 2);
     const isOfParagraphs = length > fixed && (style.readUInt16LE(2) & 0xf) === 1;
-    // Behind the style's name.
+    // The formatting comes after the style's name.
     const own = isOfParagraphs ? fixed + 4 + style.readUInt16LE(fixed) * 2 : length;
     const looks = isOfParagraphs ? style.subarray(own + 4, own + 2 + style.readUInt16LE(own)) : Buffer.alloc(0);
     styles.push({ base: length > 4 ? style.readUInt16LE(2) >> 4 : NO_STYLE, looks: new Map(eachLook(looks, data)) });
@@ -206,7 +212,10 @@ function findLook(styles: readonly Style[], start: number, look: number): Buffer
   return undefined;
 }
 
-/** How many bytes a look's value has, by the highest bits of its number. */
+/**
+ * The length of a value in bytes, by the highest three bits of its number. 0 means that the length is stored with the
+ * value.
+ */
 const SIZES = [1, 1, 2, 4, 2, 2, 0, 3];
 
 function eachLook(looks: Buffer, data: Buffer): [look: number, value: Buffer][] {

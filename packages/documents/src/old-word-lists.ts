@@ -1,7 +1,10 @@
-// The lists of a Word file as it was until 2003, by which Word numbers paragraphs. Numbers are those of the format.
+// Reads the numbered lists of a ".doc" file, as Word wrote it until 2003. The constants are defined by the file format.
 import { countLists, type ListLevel } from "./word/list-numbers.ts";
 
-/** Where the header says where the lists begin, and who uses them. */
+/**
+ * The places in the header that say where the lists are, and where their uses are. Each use can change the list for
+ * some paragraphs.
+ */
 const LISTS = 0x2e2;
 const USES = 0x2ea;
 const SIZES = { list: 28, use: 16, level: 28 };
@@ -24,14 +27,14 @@ const FORMATS: Partial<Record<number, string>> = {
 };
 
 export interface ListedParagraph {
-  /** Its place in the text. */
+  /** The position in the text where the paragraph begins. */
   start: number;
-  /** Which of the lists, from 1 on. */
+  /** The number of its use in the result of `readOldLists`, from 1 on. */
   use: number;
   level: number;
 }
 
-/** By the places where they begin. */
+/** Returns the number of each paragraph, such as "第三条 ", by the position where the paragraph begins. */
 export function numberParagraphs(
   paragraphs: readonly ListedParagraph[],
   lists: readonly OldList[],
@@ -47,11 +50,11 @@ export function numberParagraphs(
   return numbers;
 }
 
-/** A list, as some paragraphs use it. */
+/** A list with the changes for the paragraphs that use it in this way. */
 interface OldList {
   id: number;
   levels: ListLevel[];
-  /** Where these paragraphs begin anew, by level. */
+  /** For each level, the number with which these paragraphs begin again. */
   restarts: Map<number, number>;
 }
 
@@ -60,7 +63,7 @@ export function readOldLists(table: Buffer, header: Buffer): OldList[] {
   if (header.readUInt32LE(LISTS + 4) === 0 || header.readUInt32LE(USES + 4) === 0) return [];
   const levelsOf = new Map<number, ListLevel[]>();
   const count = table.readUInt16LE(lists);
-  /** The levels of all lists follow behind them. */
+  /** The position of the next level. The levels of all lists come after the lists themselves. */
   let at = lists + 2 + count * SIZES.list;
   const nextLevel = () => {
     const { level, end } = readLevel(table, at);
@@ -91,7 +94,10 @@ export function readOldLists(table: Buffer, header: Buffer): OldList[] {
   });
 }
 
-/** First what is fixed, then how the number looks, then its text, in which small numbers stand for levels. */
+/**
+ * A level consists of a part with a fixed length, two parts with formatting, and the text of the number. In that text,
+ * the characters with the codes 0 to 8 stand for the numbers of the levels.
+ */
 function readLevel(table: Buffer, at: number): { level: ListLevel; end: number } {
   const text = at + SIZES.level + table[at + 24]! + table[at + 25]!;
   const end = text + 2 + table.readUInt16LE(text) * 2;

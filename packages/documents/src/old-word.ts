@@ -1,12 +1,15 @@
-// The text of Word files as they were until 2003, which WPS texts are, too.
+// Reads the text of ".doc" files, as Word wrote them until 2003. Documents of WPS have the same format.
 import { type EdgedRow, showEdgedRows } from "./edged-rows.ts";
 import { type OldWordFile, openOldWord } from "./old-word-file.ts";
 import { Problem } from "./problem.ts";
 import { symbolText } from "./word/signs.ts";
 
-/** Lists of the places in the text where notes and comments belong, and how much each says about them. */
+/** For each kind of note, the place of its list in the file's header, and the number of further bytes in each entry. */
 const NOTES = { 脚注: [0xaa, 2], 尾注: [0x20a, 2], 批注: [0xba, 30] } as const;
-/** Where the heads and feet of pages begin: first what divides notes from the text, then for each section three of both. */
+/**
+ * The list of headers and footers. Its first six entries are the lines between text and notes. After that, each section
+ * has six entries.
+ */
 const HEADS = { list: 0xf2, dividers: 6, isHead: [true, true, false, false, true, false] };
 
 export function oldWordText(bytes: Uint8Array): string {
@@ -51,11 +54,14 @@ export function oldWordText(bytes: Uint8Array): string {
     .replace(/[\u0002\u0005]/g, "");
 }
 
-/** Paragraphs, and each table as a whole. */
+/** Returns the paragraphs of a text. A table counts as one paragraph, with a line for each row. */
 function readStory(file: OldWordFile, [start, end]: [number, number], marks: ReadonlyMap<number, string>): string[] {
   const found: string[] = [];
   const rows: EdgedRow[] = [];
-  /** Fields around the present place, with what Word is to show and whether its result has begun. */
+  /**
+   * The fields that contain the present position, beginning with the outermost one. `order` is the instruction for
+   * Word, and `isShown` is true once the visible result has begun.
+   */
   const fields: { order: string; isShown: boolean; state?: number }[] = [];
   let texts: string[] = [];
   let text = "";
@@ -107,12 +113,15 @@ const SIGNS: Partial<Record<string, string>> = {
 
 function signOf(sign: string, symbol: number | undefined): string {
   const code = symbol ?? sign.charCodeAt(0);
-  // Signs of symbol fonts, which are nearly always ticks.
+  // Characters of symbol fonts are nearly always ticks.
   if (symbol !== undefined || (code >= 0xf020 && code <= 0xf0ff)) return symbolText("Wingdings", code) ?? "";
   return SIGNS[sign] ?? (sign < " " ? "" : sign);
 }
 
-/** Where the data of the field begin, and in them the bits with the choice, or that it is the usual one. */
+/**
+ * `header` is the size of the data before that of the field. The choice `usual` means that the person hasn't changed
+ * the box.
+ */
 const FIELD = { header: 68, usual: 25 };
 
 function isTicked(data: Buffer, at: number | undefined): boolean {
@@ -120,7 +129,7 @@ function isTicked(data: Buffer, at: number | undefined): boolean {
   const record = data.subarray(at + data.readUInt16LE(at + 4));
   const choice = (record.readUInt16LE(4) >> 2) & 0x1f;
   if (choice !== FIELD.usual) return choice === 1;
-  // Behind the field's name.
+  // The usual choice comes after the field's name.
   const name = record.readUInt16LE(10);
   return record.readUInt16LE(10 + 2 + (name + 1) * 2) === 1;
 }

@@ -27,7 +27,7 @@ test("a file with a password is reported as such", () => {
   expect(() => openDocumentText(zipOf({ ...parts, "META-INF/manifest.xml": manifest }))).toThrow("打开密码");
 });
 
-test("what stands on every slide is said once, without the hints of empty placeholders", () => {
+test("a text that is on every slide is read once, and the hints in empty placeholders aren't read", () => {
   const frame = (text: string, look = "") =>
     `<draw:frame ${look}><draw:text-box><text:p>${text}</text:p></draw:text-box></draw:frame>`;
   const styles = `<office:document-styles${NAMES}><office:master-styles><style:master-page>${frame("单击此处", 'presentation:class="title"')}${frame("内部资料")}</style:master-page></office:master-styles></office:document-styles>`;
@@ -36,7 +36,7 @@ test("what stands on every slide is said once, without the hints of empty placeh
   );
 });
 
-test("points of lists have their numbers, also where a list goes on, and ticks are read", () => {
+test("list items have their numbers, even if a list continues another one, and tick boxes are read", () => {
   const point = (content: string, more = "") => `<text:list-item><text:p>${content}</text:p>${more}</text:list-item>`;
   const inner = `<text:list>${point("首付")}${point("尾款")}</text:list>`;
   const tick =

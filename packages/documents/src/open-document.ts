@@ -15,7 +15,7 @@ interface Beside {
   asides: string[];
   /** Returns the text of a chart or a formula. `name` is that of its folder. */
   objectText(name: string): string;
-  /** What stands before a point of a list. */
+  /** Returns what is printed before a list item, such as "3. ". */
   numberOf(point: Element): string;
 }
 
@@ -46,13 +46,13 @@ export function openDocumentText(bytes: Uint8Array): string {
   return [...texts, [...common, ...new Set(heads), ...beside.asides].join("\n")].filter(Boolean).join("\n\n");
 }
 
-/** What stands on many slides without being part of one. */
+/** Returns the texts that are repeated on many slides, such as a company's name. */
 function commonTexts(body: Element, masters: readonly Element[], beside: Beside): string[] {
   const used = new Set(childElements(body, "draw:page").map((page) => attribute(page, "draw:master-page-name")));
   const drawn = masters
     .filter((master) => used.has(attribute(master, "style:name")))
     .flatMap((master) => childElements(master))
-    // The text of a placeholder only says what belongs there.
+    // The text of a placeholder only tells people what to write there.
     .filter((part) => part.prefix === "draw" && !attribute(part, "presentation:class"))
     .map((part) => frameText(part, beside) ?? inOneLine(part, beside));
   const feet = childElements(body, "presentation:footer-decl").map(({ textContent }) => textContent?.trim() ?? "");
@@ -74,7 +74,7 @@ function bodyTexts(body: Element, beside: Beside): string[] {
   });
 }
 
-/** Paragraphs and tables, whatever they lie in. */
+/** Returns all paragraphs and tables, including those in sections, lists and frames. */
 function blocks(parent: Node | undefined, beside: Beside): string[] {
   return childElements(parent).flatMap((node, index) => {
     if (isElement(node, "text:p") || isElement(node, "text:h")) {
@@ -149,7 +149,7 @@ function lineText(node: Node, beside: Beside): string {
     .join("");
 }
 
-/** Of a picture, a chart or a formula. */
+/** Returns the text for a picture, a chart or a formula. Undefined for all other elements. */
 function frameText(frame: Element, beside: Beside): string | undefined {
   if (!isElement(frame, "draw:frame")) return undefined;
   // For objects and tables, the file also contains a picture, which isn't needed.

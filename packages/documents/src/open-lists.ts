@@ -12,7 +12,10 @@ const FORMATS: Partial<Record<string, string>> = {
   "①, ②, ③, ...": "decimalEnclosedCircle",
 };
 
-/** `roots` hold the styles of the lists. The result wants the points of lists once, in order, and says what stands before them. */
+/**
+ * `roots` contain the styles of the lists. The returned function counts, so it must be called once for each item, in
+ * order. It returns what is printed before the item, such as "3. ".
+ */
 export function readPointNumbers(roots: readonly (Element | null)[]): (point: Element) => string {
   const styles = new Map(
     roots
@@ -27,7 +30,7 @@ export function readPointNumbers(roots: readonly (Element | null)[]): (point: El
     const style = lists.map((list) => attribute(list, "text:style-name")).find(Boolean) ?? "";
     const levels = styles.get(style)?.slice(0, lists.length) ?? [];
     if (levels.length < lists.length) return "- ";
-    // A list may say that it goes on with the one before it.
+    // A list can continue the numbers of an earlier one.
     const goesOn = attribute(whole, "text:continue-numbering") === "true" || attribute(whole, "text:continue-list");
     const use = uses.get(whole) ?? (goesOn ? style : `${style} ${uses.size}`);
     uses.set(whole, use);
@@ -36,7 +39,7 @@ export function readPointNumbers(roots: readonly (Element | null)[]): (point: El
   };
 }
 
-/** From the inside. */
+/** Returns the lists that contain the item, beginning with the innermost one. */
 function listsAround(point: Element): Element[] {
   const found: Element[] = [];
   for (

@@ -1,4 +1,7 @@
-/** By which a part of an Office file is found. Names don't depend on case, and may write Chinese letters as "%E8%A1%A8". */
+/**
+ * Returns the key by which a part of an Office file is found. The same name can be written in another case, or with
+ * "%E8%A1%A8" for a Chinese character.
+ */
 export function partKey(name: string): string {
   try {
     return decodeURI(name).toLowerCase();

@@ -9,7 +9,10 @@ const RTF_SKIP_DESTINATIONS = new Set(
   ),
 );
 
-/** Until the end. Tabs beside lines' ends go, but an empty cell keeps its column. */
+/**
+ * Stands for the tab after a cell until the text is complete. Other tabs at the ends of lines are removed, but these
+ * keep the columns.
+ */
 const CELL_END = "\u0007";
 
 const WORD_TEXTS: Record<string, string> = {
@@ -80,13 +83,13 @@ class RtfReader {
   #skipDepth: number | undefined;
   #substituteLength = 1;
   #isInTable = false;
-  /** The text of the present cell. */
+  /** The text of the cell that is being read. */
   #cell = "";
-  /** What the row's cells say so far, and how they lie. */
+  /** The texts of the row that is being read, and where its cells end. */
   #texts: string[] = [];
   #cells: CellEdge[] = [];
   #isAbove = false;
-  /** Of the present table. */
+  /** The finished rows of the table that is being read. */
   readonly #rows: EdgedRow[] = [];
   #codePage: string | undefined;
   #font = 0;
@@ -130,7 +133,7 @@ class RtfReader {
   }
 
   #obey(word: string, number: number | undefined): void {
-    // Each paragraph says anew whether it lies in a table.
+    // Each paragraph states again whether it is in a table.
     if (word === "intbl" || word === "pard") this.#enterTable(word === "intbl");
     else if (word === "uc") this.#substituteLength = Math.max(number ?? 1, 0);
     else if (word === "ansicpg") this.#codePage = encodingOfCodePage(number);
@@ -143,12 +146,12 @@ class RtfReader {
     else if (this.#skipDepth === undefined) this.#obeyTable(word, number);
   }
 
-  /** How its cells lie is said before a row, and often again at its end. */
+  /** The places of the cells are described before each row, and often again at its end. */
   #obeyTable(word: string, number = 0): void {
     if (word === "trowd") {
       this.#cells = [];
       if (this.#texts.length > 0) return;
-      // Of a text behind the last row.
+      // A text after the last row ends the table.
       if (this.#cell) this.#endTable();
       this.#enterTable(true);
     } else if (word === "clvmrg") this.#isAbove = true;
@@ -181,7 +184,7 @@ class RtfReader {
     this.#cell = "";
   }
 
-  /** All text passes here. A footnote says that it is in no table, and still belongs to its cell. */
+  /** All text is added here. A footnote in a cell claims to be outside of the table, but still belongs to the cell. */
   #add(text: string): void {
     if (this.#isInTable || this.#cell || this.#texts.length > 0) this.#cell += text;
     else {

@@ -55,13 +55,13 @@ export function withUsualNames(text: string): string {
   return text.replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\//g, `${OFFICE}/$1/2006/`);
 }
 
-/** Elements that only say how a Word document looks, and make up most of it. None of them has content. */
+/** Matches elements that only contain formatting. They are the largest part of a Word document. */
 const LOOKS =
   /<w:(?:tcW|tblW|tblInd|trHeight|gridCol|sz|szCs|lang|color|kern|spacing|ind|jc|shd|vAlign|bCs|iCs|noProof|snapToGrid|widowControl|adjustRightInd|autoSpace\w\w|textAlignment|top|left|bottom|right|insideH|insideV|proofErr|lastRenderedPageBreak|rFonts w:hint="\w+")(?: [^>]*)?\/>/g;
 const EMPTY = /<w:(rPr|tcPr|pPr|trPr|tcBorders)><\/w:\1>/g;
 const VERSIONS = / w:rsid\w*="\w*"| w14:(?:paraId|textId)="\w*"/g;
 
-/** For reading, which needs much less time and memory without them. */
+/** Used for files that are only read. This needs much less time and memory. */
 export const withoutLooks = (text: string) => text.replace(LOOKS, "").replace(VERSIONS, "").replace(EMPTY, "");
 
 export function parseXml(text: string, what: string): Document {

@@ -2,7 +2,7 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { TextPiece } from "./lines.ts";
 
-/** Of the library's record, which has no type. The sides are left, bottom, right and top. */
+/** The used part of the library's record, which has no type. `rect` contains the left, bottom, right and top side. */
 interface Annotation {
   subtype: string;
   rect: [number, number, number, number];
@@ -14,7 +14,7 @@ interface Annotation {
   fieldValue?: string | string[];
   checkBox?: boolean;
   radioButton?: boolean;
-  /** A list that opens; others show what can be chosen. */
+  /** True for a list that opens on a click. Other lists always show their options. */
   combo?: boolean;
   buttonValue?: string;
   exportValue?: string;
@@ -24,7 +24,9 @@ interface Annotation {
 const LARGEST_LETTERS = 12;
 const MOST_SHOWN_OPTIONS = 20;
 
-/** Comments stand beside the text. All else is put among the pieces where people see it. */
+/**
+ * Adds the fields to the page's pieces of text, at the places where people see them. Comments are returned separately.
+ */
 export async function addFields(
   page: PDFPageProxy,
   pieces: readonly TextPiece[],
@@ -70,7 +72,7 @@ function fieldLines(field: Annotation): string[] {
     .filter(Boolean);
 }
 
-/** As the page shows them, or as they are stored if no program has drawn them yet. */
+/** Returns the lines as the page shows them, or as they are stored if no program has drawn them yet. */
 function typedLines({ textContent, fieldValue, contentsObj }: Annotation): string[] {
   const stored = typeof fieldValue === "string" && fieldValue ? fieldValue : (contentsObj?.str ?? "");
   return (textContent ?? stored.split(/\r\n?|\n/)).filter((line) => line.trim());
@@ -78,7 +80,10 @@ function typedLines({ textContent, fieldValue, contentsObj }: Annotation): strin
 
 const isTick = ({ str }: TextPiece) => str === "☑" || str === "☐";
 
-/** Behind what stands left of it, or else behind what stands above it: pieces come in the order of reading. */
+/**
+ * Inserts a piece after the text on its left or, if there is none, after the text above it. The pieces are in the order
+ * of reading.
+ */
 function place(pieces: TextPiece[], piece: TextPiece): void {
   const [, , , size = 0, left = 0, y = 0] = piece.transform;
   const isInLine = ({ transform: [, , , , , other = 0] }: TextPiece) => Math.abs(other - y) < size * 0.6;
@@ -99,7 +104,7 @@ function place(pieces: TextPiece[], piece: TextPiece): void {
     (other) => other.transform[5]! > y,
     (other) => other.transform[5]! - y,
   );
-  // The text of a tick often stands behind it, and before it that of another column.
+  // The text for a tick box is often on its right, while the text on its left belongs to another column.
   const gapBefore =
     before < 0 ? Number.POSITIVE_INFINITY : left - pieces[before]!.transform[4]! - pieces[before]!.width;
   const isOfNext =

@@ -1,5 +1,6 @@
-// Some programs, such as LibreOffice Calc, write a table in two rounds: first the cells with a short text, row by row, then
-// those whose text is wrapped or mixed. Read in this order, the second ones would stand below the table, without their rows.
+// Some programs, such as LibreOffice Calc, write a table in two passes: first the cells with short texts, row by row,
+// and then those whose text has several lines or mixed scripts. These late cells are put back into their rows here.
+// Otherwise, they would come after the table.
 import { isFigure, isMet, joinCell, type Line, type Span } from "./span.ts";
 
 interface Row {
@@ -7,10 +8,10 @@ interface Row {
   cells: Line[];
 }
 
-/** Parts of the letters' size. */
+/** Distances between lines, as multiples of the font size. */
 const SAME_LINE = 0.35;
 const NEXT_LINE = 1.85;
-/** If a larger share of the late lines has no row, or more than a few, the text isn't such a table. */
+/** If more of the late lines than this have no row, the page doesn't contain such a table. */
 const MOST_FAULTS = 0.3;
 const FEW = 3;
 const MOST_LINES = 60;
@@ -70,7 +71,7 @@ function isNextCell(line: Line, rows: readonly Row[]): boolean {
   return top < rows.length - 1 && !isHigher && line.left >= rows.at(-1)!.cells.at(-1)!.right - line.size * 0.5;
 }
 
-/** Whether something else stands beside the line, a little higher or lower. */
+/** Whether the line is only a little higher or lower than a row. */
 const isBetween = ({ y, size }: Line, rows: readonly Row[]) => rows.some((row) => Math.abs(row.y - y) < size * 1.1);
 
 interface LateCell {
@@ -79,26 +80,26 @@ interface LateCell {
   lines: Line[];
 }
 
-/** The height at which a cell meets the others of its row: its text may stand at the bottom, at the top or in the middle. */
+/** Ways to find the height of a cell's row: the cell's text may be at the bottom, at the top or in the middle. */
 const HEIGHTS: ((lines: readonly Line[]) => number)[] = [
   (lines) => lines.at(-1)!.y,
   (lines) => lines[0]!.y,
   (lines) => (lines[0]!.y + lines.at(-1)!.y) / 2,
 ];
 
-/** Two cells that meet their rows well are likelier than one with two lines. */
+/** How badly a cell fits into a row. Two cells that fit well are better than one with two lines. */
 const misfit = ({ cells }: Row, height: number, { size }: Line) =>
   (Math.min(...cells.map(({ y }) => Math.abs(y - height))) / size) * 10 - 1;
 const MOST_MISFIT = SAME_LINE * 10;
 
-/** Parts the lines into cells so that as many as possible meet a row. */
+/** Divides the lines into cells, so that as many as possible fit into a row. */
 function arrange(late: readonly Line[], rows: readonly Row[], heightOf: (lines: readonly Line[]) => number) {
   const right = Math.max(...rows.flatMap(({ cells }) => cells.map((cell) => cell.right)));
   const best: { cost: number; cells: LateCell[] }[] = [{ cost: 0, cells: [] }];
   for (let end = 1; end <= late.length; end++) {
     for (let start = end - 1; start >= Math.max(end - MOST_LINES, 0); start--) {
       const first = late[start]!;
-      // A number isn't wrapped, such as that of an empty row.
+      // A number never has a second line.
       if (start < end - 1 && (isFigure(first.text) || !isBelow(late[start + 1]!, first))) break;
       const lines = late.slice(start, end);
       const height = heightOf(lines);
@@ -111,12 +112,15 @@ function arrange(late: readonly Line[], rows: readonly Row[], heightOf: (lines: 
   return best.at(-1)!;
 }
 
-/** What stands to the right of everything is a paper's second column. */
+/**
+ * Whether the row has space for the cell. Text on the right of the whole table isn't a cell, but the second column of a
+ * paper.
+ */
 function hasSpace(cells: readonly Line[], { left, size }: Line, right: number): boolean {
   return left < right && !clip({ cells }).some((cell) => isMet(cell, { left, right: left + size }));
 }
 
-/** Returns a row's cells in order, each only as far as it can be seen. */
+/** Returns the cells of a row from left to right. If a text extends into the next cell, that part isn't counted. */
 function clip({ cells }: { cells: readonly Line[] }): Line[] {
   const sorted = cells.toSorted((one, other) => one.left - other.left || other.y - one.y);
   return sorted.map((cell, index) => {

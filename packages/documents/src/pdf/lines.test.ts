@@ -69,7 +69,7 @@ test("a table that was written column by column is read row by row", () => {
   );
 });
 
-test("figures below one another in a cell stand beside their words", () => {
+test("numbers below each other in one cell become rows, each with the words beside it", () => {
   const cell = (texts: string[], x: number) => texts.map((text, index) => piece(text, x, index * 15));
   expect(layOutPage([...cell(["", "收入", "成本"], 0), ...cell(["￥", "120", "96"], 100)])).toBe(
     "￥\n收入\t120\n成本\t96",
@@ -113,7 +113,7 @@ test.each([
   expect(layOutPage(pieces)).toBe("品名\t规格\t单价\n水管\tPVC\t8\n龙头\t长的一种\t35");
 });
 
-test("a late text that is higher than its row, or longer than its cell, tears no table apart", () => {
+test("a table stays together if a text is higher than its row or longer than its cell, and is written after the others", () => {
   const texts: [string, number, number, number?][] = [
     ["品名", 50, 600],
     ["规格", 150, 600],
@@ -138,7 +138,7 @@ test("a late text that is higher than its row, or longer than its cell, tears no
   );
 });
 
-test("a list directly below a table isn't a part of its last row, and a figure not of the text beside it", () => {
+test("a list directly below a table isn't part of its last row, and a number isn't part of the text beside it", () => {
   const page = [
     ...[piece("工序", 60, 0), piece("次数", 160, 0), piece("要求", 202, 0)],
     ...[piece("清洗", 60, 20), piece("3", 190, 20), piece("晾干", 202, 20)],

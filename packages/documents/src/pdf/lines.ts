@@ -18,7 +18,7 @@ const GAP = { word: 0.15, cell: 1.5, line: 1.85 };
 /** Cells are lower than the columns of a paper, which are read one after the other. */
 const MOST_LINES_OF_CELL = 12;
 const MOST_ROWS_OF_HEAD = 2;
-/** In the page's units. */
+/** Texts whose left edges are closer together than this belong to the same column. In the page's units. */
 const SAME_PLACE = 0.5;
 
 /** The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. */
@@ -121,7 +121,7 @@ function partRow(row: Block[]): Block[][] {
   return first!.map((_, at) => row.map((block) => [block[at]!]));
 }
 
-/** Cells belong to the column that they stand below or above, so that none moves up where one is empty. */
+/** Puts each cell into the column above or below it, so that empty cells don't shift the others. */
 function showTable(rows: readonly Block[][]): string[] {
   const cells = rows.map((row) => row.map(joinCell));
   const table = cells.map((row) => row.flatMap((cell) => partFigures(cell, cells.flat())));
@@ -150,7 +150,7 @@ function partFigures(cell: Cell, others: readonly Cell[]): Cell[] {
   return at < 0 ? [cell] : [joinWords(words.slice(0, at)), ...partFigures(joinWords(words.slice(at)), others)];
 }
 
-/** Short cells know the columns best; a heading may reach over several. */
+/** Short cells are read first, because a heading may extend over several columns. */
 function findColumns(table: readonly Cell[][]): Span[] {
   let columns: Span[] = [];
   const cells = table.flat().sort((one, other) => one.right - one.left - (other.right - other.left));
@@ -172,7 +172,7 @@ function findColumns(table: readonly Cell[][]): Span[] {
   const kept: Span[] = [];
   for (const [index, column] of columns.entries()) {
     const rows = table.filter((row) => row.some((cell) => isMet(column, cell)));
-    // Without long texts that only reach into it.
+    // Rows with a long text that only extends into this column aren't counted.
     const own = rows.filter((row) => row.some((cell) => columns.find((other) => isMet(other, cell)) === column));
     const [before, after] = [kept.at(-1), columns[index + 1]];
     const isBetween = before && after && !rows[0]?.some((cell) => isMet(before, cell) || isMet(after, cell));
@@ -187,7 +187,7 @@ function findColumns(table: readonly Cell[][]): Span[] {
 function isHeadOf(figures: Span, rows: readonly Cell[][], words: Span, table: readonly Cell[][]): boolean {
   const below = table.flat().filter((cell) => isMet(figures, cell));
   const areWords = rows.every((row) => row.some((cell) => isMet(words, cell) && /\p{L}/u.test(cell.text)));
-  // Among them may stand a word like "合计".
+  // The column may also contain a few words like "合计".
   const areFigures = below.filter(({ text }) => /\d/.test(text)).length * 2 > below.length;
   const isFree = !rows.some((row) => row.some((cell) => isMet(figures, cell)));
   return rows.length <= MOST_ROWS_OF_HEAD && areWords && areFigures && isFree;

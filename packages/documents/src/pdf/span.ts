@@ -8,7 +8,7 @@ export interface Line extends Cell {
 
 export interface Cell extends Span {
   text: string;
-  /** Parted by spaces. None if it has several lines. */
+  /** The words of the text. Empty if it has several lines. */
   words: (Span & { text: string })[];
 }
 
@@ -22,7 +22,7 @@ export const isFigure = (text: string) => /^[\d.,%¥￥$€()-]+$/.test(text);
 export const leftOf = (lines: readonly Span[]) => Math.min(...lines.map(({ left }) => left));
 export const rightOf = (lines: readonly Span[]) => Math.max(...lines.map(({ right }) => right));
 
-/** Its lines as one, which stands where the first does. */
+/** Joins the lines of a cell into one, which is at the place of the first. */
 export function joinCell(lines: readonly Line[]): Line {
   return {
     ...lines[0]!,

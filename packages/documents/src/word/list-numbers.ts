@@ -13,8 +13,9 @@ const DIGITS = "零一二三四五六七八九";
 const STEMS = "甲乙丙丁戊己庚辛壬癸";
 
 /**
- * Wants every paragraph of a list once, in order, with the level that it has and those above. `restart` is where the list begins
- * for those who use it in the same way. Returns "-" for a bullet.
+ * The returned function counts, so it must be called once for each paragraph of a list, in order. `levels` are the
+ * paragraph's own level and those above it. `restart` is the first number of the paragraphs with the same `use`.
+ * Returns "-" for a bullet.
  */
 export function countLists() {
   const counters = new Map<string, number[]>();
@@ -23,7 +24,7 @@ export function countLists() {
     const level = levels.length - 1;
     const counts = counters.get(list) ?? [];
     counters.set(list, counts);
-    // Lists of one definition count on together, until one of them says that it begins anew.
+    // Lists with the same definition share their numbers, until one of them begins again.
     const begins = restart !== undefined && !begun.has(`${use} ${level}`);
     begun.add(`${use} ${level}`);
     const before = begins ? restart - 1 : (counts[level] ?? levels[level]!.start - 1);

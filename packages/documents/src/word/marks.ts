@@ -1,13 +1,13 @@
-// What stands in a line of text without being text: notes, formulas, pictures and comments. The reader shows a mark for
-// each, such as "[脚注1]", and who writes a paragraph anew puts the marks where they belong.
+// Marks for notes, formulas, pictures and comments, which are part of a line but aren't text. The reader shows them as
+// "[脚注1]" and the like. In a new text for the paragraph, the marks say where these things belong.
 import { attribute, childElements, descendants, type Element, isElement, type Node } from "../xml.ts";
 import { listPictures, type WordDocument } from "./document.ts";
 import { formulaText } from "./formula.ts";
 
-/** Deleted while changes were tracked, and copies for old programs. */
+/** Tracked deletions, and copies for older programs. */
 const HIDDEN = ["w:del", "w:moveFrom", "mc:Fallback"] as const;
 
-/** By the element that stands there. Notes have the numbers that people see, which count them in the order of the text. */
+/** Returns the mark of each such element. Notes are numbered in the order of the text, as people see them. */
 export function listMarks(document: WordDocument): Map<Element, string> {
   const { file } = document;
   const found = new Map<Element, string>();
@@ -32,12 +32,12 @@ export function listMarks(document: WordDocument): Map<Element, string> {
   return found;
 }
 
-/** With what it says, where that is known. */
+/** Returns the word in the mark and, for formulas, the content. */
 function kindOf(node: Element): [label: string, text?: string] | undefined {
   if (isElement(node, "w:footnoteReference")) return ["脚注"];
   if (isElement(node, "w:endnoteReference")) return ["尾注"];
   if (isElement(node, "m:oMath")) return ["公式", formulaText(node)];
-  // Formulas of older programs are drawings of a program of their own.
+  // Word 2003 stored formulas as objects of another program.
   const isFormula = isElement(node, "w:object") && descendants(node, "o:OLEObject").some(isEquation);
   return isFormula ? ["公式"] : undefined;
 }

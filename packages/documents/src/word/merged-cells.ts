@@ -26,7 +26,7 @@ export function separate(cell: Element): void {
   if (mark) remove(mark);
 }
 
-/** In the next row, at the same place. */
+/** Returns the cell below this one. */
 export const cellBelow = (cell: Element) => cellBeside(cell, 1);
 
 function cellBeside(cell: Element, step: 1 | -1): Element | undefined {
@@ -38,16 +38,16 @@ function cellBeside(cell: Element, step: 1 | -1): Element | undefined {
 
 const columnOf = (cell: Element) => gridOf(closest(cell, "w:tr")!).findIndex((place) => place.cell === cell);
 
-/** The place of one column in a row. */
+/** One column of a row. */
 export interface Place {
-  /** None where a row begins later than others, or where the cell before it reaches. */
+  /** Absent if the row begins further right, or if a cell on the left extends into this column. */
   cell?: Element;
-  /** The cell whose text people see there. */
+  /** The cell of this row that covers the column. */
   covering?: Element;
   isAbove: boolean;
 }
 
-/** A row's cells in their columns. Cells may reach over several. */
+/** Returns an entry for each column of a row. A cell can cover several columns. */
 export function gridOf(row: Element): Place[] {
   const countOf = (parent: Element | undefined) => Math.min(Number(attribute(parent, "w:val") ?? 1) || 1, MOST_COLUMNS);
   const skipped = child(row, "w:trPr", "w:gridBefore");
@@ -67,14 +67,14 @@ export function gridOf(row: Element): Place[] {
   return places;
 }
 
-/** The one whose text people see there. */
+/** Returns the cell with the visible text, which may be in a row further up. */
 export function shownCell({ covering }: Place): Element | undefined {
   let found = covering;
   while (found && belongsToAbove(found)) found = cellBeside(found, -1);
   return found;
 }
 
-/** Counted from 1. */
+/** Both numbers are counted from 1. */
 export function placeOf(cell: Element): { row: number; column: number } {
   const row = closest(cell, "w:tr")!;
   return { row: tableRows(closest(row, "w:tbl")!).indexOf(row) + 1, column: columnOf(cell) + 1 };

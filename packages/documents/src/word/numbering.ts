@@ -6,7 +6,9 @@ import { countLists, type ListLevel } from "./list-numbers.ts";
 type NumberReader = (paragraph: Element, style: Element | undefined) => string | undefined;
 type FindStyle = (id: string | undefined) => Element | undefined;
 
-/** The reader must see every paragraph once, in order: it counts. It returns "-" for a bullet. */
+/**
+ * The returned function counts, so it must be called once for each paragraph, in order. It returns "-" for a bullet.
+ */
 export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
   const part = file.relations(file.main).find(({ kind }) => kind === "numbering")?.target;
   if (!part || !file.has(part)) return () => undefined;

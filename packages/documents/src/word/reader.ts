@@ -9,7 +9,7 @@ import { gridOf, SAME_AS_ABOVE } from "./merged-cells.ts";
 import { readNumbers } from "./numbering.ts";
 import { signText } from "./signs.ts";
 
-/** Texts that are no part of the body, by the kind of their part. */
+/** Texts outside of the document's body, with the words that are shown before them. */
 const SIDE_TEXTS: [kind: string, label: string][] = [
   ["header", "页眉"],
   ["footer", "页脚"],
@@ -18,7 +18,7 @@ const SIDE_TEXTS: [kind: string, label: string][] = [
   ["comments", "批注"],
 ];
 
-/** Deleted while changes were tracked, and looks. */
+/** Elements without visible text: tracked deletions, formatting, and the instructions of fields. */
 const SILENT = new Set(["del", "moveFrom", "pPr", "rPr", "tblPr", "sdtPr", "sdtEndPr", "instrText", "delText"]);
 
 export interface ShownParagraph {
@@ -29,7 +29,7 @@ export interface ShownParagraph {
   text: string;
 }
 
-/** Wants each block once, in order: numbers are counted. */
+/** The returned functions count the numbers of paragraphs, so they must get each block once, in order. */
 export function createReader(document: WordDocument) {
   const { file, findStyle } = document;
   const numberOf = readNumbers(file, findStyle);
@@ -41,7 +41,10 @@ export function createReader(document: WordDocument) {
     text: textOf(element).trim(),
   });
 
-  /** What a cell covers beside it is empty. Rows that were deleted have no cells, so that the others keep their numbers. */
+  /**
+   * A cell over several columns is followed by empty ones. Deleted rows are included without cells, so that the others
+   * keep their numbers.
+   */
   const table = (element: Element): string[][] =>
     tableRows(element).map((row) =>
       child(row, "w:trPr", "w:del")
@@ -51,7 +54,7 @@ export function createReader(document: WordDocument) {
           ),
     );
 
-  /** What a cell, a text box or a note says. */
+  /** Returns the content of a cell, a text box or a note in one line. */
   function inOneLine(holder: Element): string {
     return listBlocks(holder)
       .flatMap((block) => (isElement(block, "w:tbl") ? table(block).map((row) => row.join(" | ")) : [numbered(block)]))
@@ -86,7 +89,7 @@ export function createReader(document: WordDocument) {
     return name === "txbxContent" ? `[文本框：${inOneLine(part)}]` : textOf(part);
   }
 
-  /** Heads and feet of pages, notes and comments, each in a line. */
+  /** Returns headers, footers, notes and comments, with a line for each. */
   function sideTexts(): string[] {
     const found = SIDE_TEXTS.flatMap(([kind, label]) =>
       file
@@ -94,7 +97,7 @@ export function createReader(document: WordDocument) {
         .filter((relation) => relation.kind === kind && file.has(relation.target))
         .flatMap(({ target }) => sideText(file.xml(target).documentElement!, kind, label)),
     );
-    // Sections often have the same ones.
+    // Several sections often have the same header.
     return [...new Set(found)];
   }
 

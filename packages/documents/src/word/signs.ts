@@ -1,34 +1,34 @@
-// Elements of a line that people read as a sign or a word, although no text stands in them: ticks of forms, signs of symbol
-// fonts, and what somebody has chosen from a list.
+// Elements that people see as a character or a word, although they contain no text: tick boxes, characters of symbol
+// fonts, and the selected entries of lists.
 import { codePoint } from "dingbat-to-unicode";
 import { attribute, child, childElements, closest, type Element, isElement } from "../xml.ts";
 
-/** Signs that few fonts have, and what everybody knows in their place. */
+/** Characters that are missing in most fonts, and the common ones that replace them. */
 const COMMON = new Map(
   Object.entries({ "☑": "🗹", "☐": "🞎🞏❑❒□🗆🗌⬜", "☒": "🗷⮽⌧", "✓": "🗸", "✗": "🗶🗴" }).flatMap(([sign, rare]) =>
     Array.from(rare, (other) => [other, sign]),
   ),
 );
 
-/** Undefined for all elements whose text is their content. */
+/** Returns undefined if the element is read like any other. */
 export function signText(part: Element): string | undefined {
   if (isElement(part, "w:t")) return withSymbols(part);
   if (isElement(part, "w:sym"))
     return symbolText(attribute(part, "w:font"), Number.parseInt(attribute(part, "w:char") ?? "", 16)) ?? "";
   if (isElement(part, "w:noBreakHyphen")) return "-";
   if (isElement(part, "w:instrText")) return isUncountedPage(part) ? "1" : "";
-  // How a character is said, above it.
+  // This is the pronunciation that is printed above a character.
   if (isElement(part, "w:rt")) return "";
   if (isElement(part, "w:sdt")) {
     const box = child(part, "w:sdtPr", "w14:checkbox");
-    // Around a whole paragraph or cell, the sign in it is read as it is.
+    // If the box contains a whole paragraph or cell, its character is read from there.
     const isInLine = childElements(child(part, "w:sdtContent")).every((content) => isElement(content, "w:r"));
     return box && isInLine ? tick(child(box, "w14:checked")) : undefined;
   }
   return isElement(part, "w:fldChar") ? fieldText(child(part, "w:ffData")) : undefined;
 }
 
-/** Whether this is the number of the page, and no program has written down yet which. Each one counts it anew. */
+/** Whether this is a field for the page number without a result. Some programs leave the result to Word. */
 function isUncountedPage(instruction: Element): boolean {
   const paragraph = /^\s*PAGE\b/i.test(instruction.textContent ?? "") && closest(instruction, "w:p");
   if (!paragraph) return false;
@@ -38,7 +38,7 @@ function isUncountedPage(instruction: Element): boolean {
   return !rest.slice(0, end).some((part) => isElement(part, "w:t"));
 }
 
-/** Of forms as Word made them until 2003. Texts that were typed into them stand behind the field. */
+/** Returns the text for a field in a form of Word 2003. If people type into a field, their text comes after it. */
 function fieldText(field: Element | undefined): string | undefined {
   const box = child(field, "w:checkBox");
   if (box) return tick(child(box, "w:checked") ?? child(box, "w:default") ?? undefined);
@@ -59,7 +59,7 @@ function withSymbols(text: Element): string {
   const { textContent } = text;
   const fonts = child(closest(text, "w:r"), "w:rPr", "w:rFonts");
   const font = attribute(fonts, "w:ascii") ?? attribute(fonts, "w:hAnsi");
-  // Word moves the signs of such fonts out of the way of letters.
+  // Word adds F000 to the codes of characters in symbol fonts.
   return (textContent ?? "").replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => {
     const code = sign.charCodeAt(0);
     return symbolText(font ?? (code > 0xff ? "Symbol" : undefined), code) ?? sign;

@@ -46,10 +46,10 @@ export function shownText(value: Value, format: string, from1904: boolean): stri
   if (!/^(General|@|)$/i.test(format)) {
     try {
       const text = numberText(value, format, from1904 ? DAYS_TO_1904 : 0).trim();
-      // A day that there isn't.
+      // Excel shows "####" for a date that doesn't exist.
       if (!/^#+$/.test(text)) return text;
     } catch {
-      // The number itself says enough.
+      // The number is then shown without its format.
     }
   }
   return String(Number(value.toPrecision(15)));

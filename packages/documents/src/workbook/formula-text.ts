@@ -18,7 +18,7 @@ export function namesSheet(formula: string, sheet: string): boolean {
   return sheetsIn(formula).some((names) => names.some((name) => isSame(name, sheet)));
 }
 
-/** For each reference that names them: one sheet, or the first and the last of several. */
+/** Returns the sheets that each reference names: only one, or the first and the last of several. */
 export function sheetsIn(formula: string): string[][] {
   return [...formula.matchAll(OWNERS)].flatMap(([, owner]) => (owner ? [sheetsOf(owner)] : []));
 }

@@ -12,13 +12,13 @@ export function addResults(workbook: Workbook): void {
   if (formulas.every(hasResult)) return;
   const calculation = new Calculation(new Book(workbook), { fromStored: true });
   for (const [index, sheet] of workbook.sheets.entries()) {
-    // From top to bottom, so that each finds what it needs.
+    // Calculated from top to bottom, because formulas mostly refer to cells above.
     for (const [row, { cells }] of sheet.rows)
       for (const [column, cell] of cells) workOut(workbook, calculation, cell, { sheet: index, row, column });
   }
 }
 
-/** For who shows only some cells: gives each with its result. */
+/** Returns a function that calculates single cells. For readers that only show a part of the workbook. */
 export function cellsWithResults(workbook: Workbook): (sheet: string, row: number, column: number) => Cell | undefined {
   dropFalseZeros(workbook, formulasOf(workbook));
   const calculation = new Calculation(new Book(workbook), { fromStored: true });

@@ -1,7 +1,7 @@
-// What a sheet says beside its cells: comments, text boxes, and the titles of charts.
+// Reads the texts of a sheet that aren't in its cells: comments, text boxes, and the titles of charts.
 import type { Document, Element } from "../xml.ts";
 
-/** A file, whichever way it is read. */
+/** What both ways of opening a file have in common. */
 interface Source {
   relations(part: string): Relation[] | Promise<Relation[]>;
   xml(part: string): Document | Promise<Document>;
@@ -18,7 +18,7 @@ export async function readNotes(source: Source, part: string): Promise<string[]>
   const relations = await source.relations(part);
   const hasThreads = relations.some(({ kind }) => kind === "threadedComment");
   for (const { kind, target } of relations) {
-    // What belongs to a thread stands in the older list too, with a text about newer programs.
+    // Newer comments are also in the older list, but with a note about new versions of Excel.
     if (kind === "threadedComment" || (kind === "comments" && !hasThreads))
       for (const text of named(await source.xml(target), "text"))
         notes.push(`批注 ${(text.parentNode as Element).getAttribute("ref")}：${onOneLine(wordsOf(text))}`);
@@ -35,7 +35,7 @@ export async function readNotes(source: Source, part: string): Promise<string[]>
 
 const named = (parent: Document | Element, name: string) => Array.from(parent.getElementsByTagNameNS("*", name));
 
-/** Of a thread it is the text itself. */
+/** In newer comments, the text is in the element itself. */
 function wordsOf(text: Element): string {
   const parts = named(text, "t").filter(({ parentNode }) => parentNode?.nodeName.replace(/^.*:/, "") !== "rPh");
   return parts.length > 0 ? parts.map(({ textContent }) => textContent).join("") : (text.textContent ?? "");

@@ -11,7 +11,7 @@ import { TextReader } from "./texts.ts";
 export interface ShownSheet {
   name: string;
   isHidden: boolean;
-  /** Those that hold something. */
+  /** Returns the rows that aren't empty. */
   rows(): AsyncGenerator<ShownRow>;
   /** Comments, and what is written in text boxes and above charts. */
   notes(): Promise<string[]>;
@@ -19,7 +19,7 @@ export interface ShownSheet {
 
 export interface ShownRow {
   number: number;
-  /** By their columns, from 0. */
+  /** The index is the number of the column, from 0 on. */
   texts: string[];
 }
 
@@ -44,7 +44,7 @@ export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
       from1904,
     );
   let calculated: ReturnType<typeof calculate> | undefined;
-  /** Of a formula without a result. */
+  /** Returns the result of a formula that has none in the file. */
   async function workOut(sheet: string, row: number, column: number, cell: Cell): Promise<string> {
     calculated ??= calculate(book);
     const found = (await calculated)?.(sheet, row, column);
@@ -91,7 +91,7 @@ async function readTexts(book: OfficePackage, part: string): Promise<string[]> {
   return reader.texts;
 }
 
-/** By the numbers of the cells' styles. */
+/** Returns the number format of each style. Cells refer to their style by its index. */
 async function readFormats(book: OfficePackage, part: string): Promise<string[]> {
   const elements = await book.allElements(part, "numFmt", "cellXfs");
   const own = new Map(

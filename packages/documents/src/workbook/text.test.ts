@@ -34,7 +34,7 @@ test("numbers, dates and times are read as Excel shows them", async () => {
   expect((await workbookText(zipOf(parts))).split("\n")).toEqual(["## 表1", ...cases.map(([, , text]) => text)]);
 });
 
-test("where days are counted from 1904, amounts in red stay what they are", async () => {
+test("in a workbook that counts its days from 1904, amounts in red aren't changed", async () => {
   const row = '<row><c s="1"><v>44918</v></c><c s="2"><v>-123</v></c></row>';
   const parts = workbookParts([row], '<workbookPr date1904="1"/>');
   const file = zipOf({ ...parts, "xl/styles.xml": stylesOf(["yyyy/m/d", "0.00;[Red](0.00)"]) });

@@ -16,7 +16,7 @@ const DAY_MS = 86_400_000;
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 export const DAYS_TO_1904 = 1462;
 
-/** Of a date that is no day but a time, hours are what counts. */
+/** Returns a duration or a time of day as hours and minutes. */
 export function timeText(days: number): string {
   const seconds = Math.round(Math.abs(days) * 86_400);
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];

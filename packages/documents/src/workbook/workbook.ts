@@ -36,7 +36,7 @@ const OWN_PARTS = new Set([
 ]);
 const SHEET_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml";
 const EMPTY_SHEET = `<worksheet xmlns="${NAMESPACES.x}" xmlns:r="${NAMESPACES.r}"><sheetData/></worksheet>`;
-/** In days: until 1950. Sums of hours are shorter, and dates are later. */
+/** In days, about 50 years. Sums of hours are smaller, and dates of today are larger. */
 const LONGEST_TIME = 18_264;
 /** Excel refuses them in names. */
 const FORBIDDEN_IN_NAMES = /[\\/?*[\]:]|^'|'$/;
@@ -92,7 +92,7 @@ export class Workbook {
     if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
     if (typeof value === "string") return value;
     if (!this.isDate(cell)) return String(Number(value.toPrecision(15)));
-    // Where only the time of a day is shown, the day is told all the same.
+    // If the format only shows the time of a date, the date is returned as well.
     return this.isTime(cell) && value < LONGEST_TIME ? timeText(value) : dateText(value, this.from1904);
   }
 

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { SDKMessage } from "../types/agent-message.ts";
 import { describeMemoryChanges } from "./memory-changes.ts";
 
-test("only what the memory's own tools have changed is told", () => {
+test("only changes by the tools for the memory are reported", () => {
   const calls = ["memory_write", "mcp__notes__write", "memory_update", "memory_delete"];
   const result = (name: string, content?: string, before?: string) => ({
     type: "user",

@@ -1,5 +1,5 @@
-// Puts new words into paragraphs. Notes and formulas belong to what is said beside them, so the new words say where they
-// stand, by the marks that the reader shows: else the source of one claim would end behind another.
+// Writes new text into paragraphs. Notes and formulas belong to the words before them. So the new text must contain
+// their marks, as the reader shows them. Otherwise, the source of one statement could end up after another.
 import { listBlocks, type WordDocument } from "@velmora/documents/word/document.ts";
 import { listMarks } from "@velmora/documents/word/marks.ts";
 import {
@@ -67,7 +67,10 @@ export function createWords(document: WordDocument) {
     for (const { mark, unit } of units) putIn(paragraph, mark, unit);
   }
 
-  /** One whose place isn't clear when these words go. Behind a clause that goes as a whole, it would end behind another. */
+  /**
+   * Returns a note or formula for which it isn't clear where it belongs after the change. If a whole clause is deleted,
+   * its note would end up after another clause.
+   */
   function unclearMark(paragraph: Element, { nodes: taken, words, before, isToEnd }: TakenText, isGone: boolean) {
     const [first, last] = [taken[0], taken.at(-1)];
     if (!first || !last) return undefined;
@@ -117,7 +120,7 @@ export function createWords(document: WordDocument) {
       };
       return changeWords(paragraph, () => replaceText(paragraph, "w", find, text, check));
     },
-    /** After all changes: notes and formulas go only where somebody has said so. */
+    /** Called after all changes. Throws if a note or formula is missing, and nobody has asked to delete it. */
     requireMarks(): void {
       const [name] = missing;
       if (name)
@@ -147,7 +150,10 @@ function dropIdentity(element: Element): void {
 
 const partsOf = (element: Element): Element[] => Array.from(element.getElementsByTagName("*"));
 
-/** Of the old words. Else those struck out would stand before the new text, which might count as somebody's insertion. */
+/**
+ * Accepts the tracked changes in a paragraph. Otherwise, deleted words would stay before the new text, and the new text
+ * could count as an insertion of somebody else.
+ */
 function acceptChanges(paragraph: Element): void {
   for (const name of ["w:del", "w:moveFrom", "w:ins", "w:moveTo"] as const) {
     for (const change of descendants(paragraph, name)) {
@@ -159,7 +165,7 @@ function acceptChanges(paragraph: Element): void {
   }
 }
 
-/** With the look of its run, but without the text that the run may hold too. */
+/** Removes a note or formula from its paragraph, and returns it in an element of its own with the same formatting. */
 function takeOut(node: Element): Element {
   const run = closest(node, "w:r");
   if (!run || isElement(node, "m:oMath")) {
@@ -176,7 +182,7 @@ function takeOut(node: Element): Element {
   return unit;
 }
 
-/** In the place of its mark, between two halves of the run that has it. */
+/** Replaces a mark in the text with the note or formula for which it stands. */
 function putIn(paragraph: Element, mark: string, unit: Element): void {
   const text = textNodes(paragraph, "w").find((node) => node.textContent?.includes(mark))!;
   const run = closest(text, "w:r")!;

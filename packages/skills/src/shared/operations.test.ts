@@ -14,7 +14,7 @@ test.each([
   [{ op: "format", sheet: "表", range: "A1", border: "thick" }, "border：可用的有 all、bottom、none"],
   [{ op: "insertRows", sheet: "表", before: 0 }, "before：从 1 开始"],
   [{ op: "insertRows", sheet: "表", before: 1, rows: [] }, "rows：不能为空"],
-])("the refusal of %o says what is right", (operation, words) => {
+])("the message for the wrong operation %o says what is right", (operation, words) => {
   const file = join(folder, "操作.json");
   writeFileSync(file, JSON.stringify(operation));
   expect(() => readOperations(file, workbookOperation)).toThrow(`第 1 个操作的 ${words}。什么都没有改动。`);

@@ -55,6 +55,6 @@ function carryOut(editing: Editing, given: WorkbookOperation): string {
   if (needs === "settled") editing.settle();
   if (needs === "results" && "from" in given) editing.bringResults(given.from!);
   if (changesValues) editing.outdateResults();
-  // Found by its name, it gets an operation of its own kind.
+  // The types don't show that this operation has the same kind as the record.
   return apply(editing, given as never);
 }

@@ -18,9 +18,9 @@ export interface FormulaPlace {
   column?: number;
   /** As a person knows it. */
   kind: "公式" | "名称" | "图表" | "规则" | "透视表";
-  /** In full, for one that can be told from others. */
+  /** The name that people know, such as 名称“单价”. Absent if there is none. */
   name?: string;
-  /** For a sheet's filter and what is printed of it. */
+  /** True for the names with which Excel itself stores a sheet's filter and printed area. */
   isOfSheet?: boolean;
 }
 
@@ -92,7 +92,7 @@ function inElement(element: Element, kind: FormulaPlace["kind"], sheet?: Sheet):
   return { text: element.textContent ?? "", write, sheet, kind };
 }
 
-/** To another place of the workbook. */
+/** A link to another place in the workbook. */
 function inLink(link: Element, sheet: Sheet): FormulaPlace[] {
   const text = attribute(link, "location");
   if (!text) return [];
@@ -106,7 +106,9 @@ function inLink(link: Element, sheet: Sheet): FormulaPlace[] {
 /** Names of the same kind, such as "8月" and "9月". */
 const kindOf = (name: string) => name.replace(/[\d〇一二三四五六七八九十]+/g, "#");
 
-/** The formulas that go through several sheets, as "SUM(1月:8月!B4)", but not through a new one that belongs to them. */
+/**
+ * Returns the formulas that sum up several sheets, as "SUM(1月:8月!B4)" does, but leave out a new sheet of the same kind.
+ */
 export function sumsWithout(workbook: Workbook, name: string): string[] {
   return formulaPlaces(workbook).flatMap(({ text, sheet, row, column }) => {
     const isMeant = sheetsIn(text).some(([, end]) => end !== undefined && kindOf(end) === kindOf(name));

@@ -5,10 +5,10 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, childElements, type Element, setAttribute } from "@velmora/documents/xml.ts";
 import type { NewRows } from "./new-records.ts";
 
-/** What a sheet's frame says of its cells, and would say of each new record. */
+/** Elements of a sheet that apply to an area of cells, and must also apply to new records below it. */
 const RULES = new Set(["autoFilter", "conditionalFormatting", "dataValidation", "ignoredError"]);
 
-/** One that was made with Ctrl+T. */
+/** A table that was made with Excel's own function (Ctrl+T). */
 export interface OwnTable {
   name: string;
   area: Area;
@@ -30,13 +30,13 @@ export function ownTables({ file }: Workbook, sheet: Sheet): (OwnTable & { hasTo
     });
 }
 
-/** Once the rows have moved. */
+/** Called after the rows below have moved. */
 export function growFrames(workbook: Workbook, rows: NewRows): void {
   const { sheet, from, records, filled } = rows;
   if (records === 0) return;
   for (const element of Array.from(sheet.root.getElementsByTagName("*"))) {
     if (RULES.has(element.localName!)) growAttribute(element, rows);
-    // Younger rules name their cells in a text.
+    // Rules of newer versions contain their area as a text, and not as an attribute.
     if (element.localName === "sqref") element.textContent = grow(element.textContent ?? "", rows);
   }
   sheet.touch();

@@ -1,4 +1,5 @@
-// Rows that come in between. Formulas, names, charts, rules and merged cells follow.
+// Inserts rows into a sheet, and adjusts everything that refers to the rows below: formulas, names, charts, rules and
+// merged cells.
 import { cellName } from "@velmora/documents/workbook/addresses.ts";
 import { moveRows } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
@@ -10,7 +11,7 @@ import { keepPivotsWhole } from "./pivots.ts";
 
 const EXAMPLES = 5;
 
-/** The new rows look like the one above them, or where names stand above, like the one below. */
+/** New rows are formatted like the row above them or, directly below the column names, like the row below. */
 export function insertRows(workbook: Workbook, rows: NewRows): string {
   const { sheet, from, moved } = rows;
   keepPivotsWhole(workbook, sheet, ({ top, bottom }) => top < from && bottom >= from);
@@ -52,7 +53,7 @@ function moveCells(sheet: Sheet, from: number, count: number): void {
   }
 }
 
-/** What lies around the cells and names them by their places. */
+/** Adjusts everything else in a sheet that contains the addresses of cells. */
 function moveFrame({ file, printedHeads }: Workbook, sheet: Sheet, from: number, count: number): void {
   const head = printedHeads.get(sheet);
   if (head && head >= from) printedHeads.set(sheet, head + count);
@@ -86,7 +87,7 @@ function moveFrame({ file, printedHeads }: Workbook, sheet: Sheet, from: number,
   }
 }
 
-/** What was in view stays so if rows come in above it, such as the column names below a new title. */
+/** If rows were always visible, such as the column names, they still are when rows are inserted above them. */
 function keepFrozen(pane: Element, from: number, count: number): void {
   const rows = Number(attribute(pane, "ySplit") ?? 0);
   if (!attribute(pane, "state")?.startsWith("frozen") || from > rows) return;

@@ -13,7 +13,7 @@ export interface MergedColumn {
   name: string;
   /** The cell that speaks for a row. An amount would be added up several times, and stands only in the first of its rows. */
   cellAt(row: number): Cell | undefined;
-  /** Of merged numbers. */
+  /** Where merged numbers are copied to: only the first row, or each row. Absent if there are none. */
   numbers?: "once" | "each";
 }
 

@@ -39,7 +39,7 @@ export function findPivots({ file, sheets }: Workbook): Pivot[] {
 /** The element that says which cells a pivot table is made from, if they are in a workbook. */
 export const sourceOf = (cache: Element) => child(cache, "x:cacheSource", "x:worksheetSource");
 
-/** What is changed there by hand, Excel would overwrite without a word. */
+/** Refuses changes in a pivot table, because Excel would overwrite them without a warning. */
 export function keepPivotsWhole(workbook: Workbook, sheet: Sheet, isTouched: (area: Area) => boolean): void {
   for (const { name, sheet: own, area } of findPivots(workbook))
     if (own === sheet && isTouched(readArea(area, 1)))
@@ -57,7 +57,7 @@ export class PivotData {
     this.#before = new Map(findPivots(workbook).map((pivot) => [pivot.cache, dataOf(workbook, pivot)]));
   }
 
-  /** Has Excel bring up to date what has changed, and names it. */
+  /** Makes Excel update the pivot tables whose data has changed, and returns a line that names them. */
   refresh(): string[] {
     const changed = findPivots(this.#workbook).filter((pivot) => {
       const data = dataOf(this.#workbook, pivot);
@@ -72,7 +72,9 @@ export class PivotData {
   }
 }
 
-/** Stands for the cells that a pivot table is made from. None if they are in another file, or gone. */
+/**
+ * Returns a hash of the cells from which a pivot table is made. Undefined if they are in another file, or were deleted.
+ */
 function dataOf(workbook: Workbook, pivot: Pivot): string | undefined {
   const source = sourceOf(pivot.cache);
   if (!source || attribute(source, "r:id")) return undefined;
@@ -93,7 +95,10 @@ function dataOf(workbook: Workbook, pivot: Pivot): string | undefined {
 
 const FIXED_AREA = /^(?:'((?:[^']|'')+)'|([^'!,(]+))!([$A-Z\d:]+)$/;
 
-/** Of a table or a name. One that works out its cells may mean any. */
+/**
+ * Returns the areas for the name of a table or of a range. If the name stands for a formula, it may mean any cell, so
+ * all sheets are returned.
+ */
 function namedAreas(workbook: Workbook, name: string): (readonly [sheet: string, ref: string | undefined])[] {
   const isMeant = (other: string | undefined) => other?.toLowerCase() === name.toLowerCase();
   for (const sheet of workbook.sheets)
