@@ -1,6 +1,6 @@
 // What the adapter adds to the agent loop: a run of many small tool calls, once with the library alone in a fresh
-// process and once through an agent process, with approvals and the durable record. Both are made in turn, and the middle
-// of several rounds counts.
+// process and once through an agent process, with approvals and the durable record. Several rounds alternate
+// between both, and the middle result counts.
 import { StatementSync } from "node:sqlite";
 import { openWorkbench } from "../../tests/agent-run/workbench.ts";
 import { inFolder, manyCalls, runBare, type Times, timesSince } from "./parts/agent-loop.ts";

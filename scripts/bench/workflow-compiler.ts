@@ -31,7 +31,7 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-/** Five roles take turns, five steps to a phase, and each step has a type of its own and reads the one before. */
+/** Five roles work one after another. Each phase has five steps, and each step uses the result of the one before. */
 async function timeCompile(steps: number): Promise<number> {
   const roles = Array.from({ length: 5 }, (_, role) => `const role${role} = agent("角色${role}");`);
   const asks = Array.from(

@@ -41,7 +41,7 @@ const storedRun = (id: string) => ({
   cwd: ".",
 });
 
-/** Three roles take turns, and the view is asked for after each step, as the card does. */
+/** Three roles work one after another. The view is requested after each step, as the card does. */
 async function timeLiveView(eventCount: number): Promise<number> {
   using world = openTestWorld();
   const workflows = new Workflows(world);

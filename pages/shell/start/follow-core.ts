@@ -1,4 +1,5 @@
-// Keeps the cells with the core's data up to date. Each of these cells is only written here.
+// Keeps the cells with the core's data up to date. They are only written here, except for two changes of a workspace
+// that are shown at once: its place in the list (`workspace-actions.ts`), and its repaired folder (`project-root.ts`).
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";

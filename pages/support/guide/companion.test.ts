@@ -133,7 +133,7 @@ test("a step counts as skipped until it is completed, and a new start forgets it
   expect(guide.state.skippedSteps).toEqual([]);
 });
 
-test("sending starts one wait, and the reply causes one turn", async () => {
+test("sending starts one wait, and the reply causes one request", async () => {
   const { guide, asked, show, answer } = await openGuide();
   void guide.sendTurn("写周报", "user_message", true);
   await answer(WRITE);
@@ -159,7 +159,7 @@ test("a run that ends while the model is thinking isn't waited for", async () =>
   expect(asked[1]?.request.observation.last_event).toBe("reply_completed");
 });
 
-test("the response of a cancelled turn changes nothing, and requests stay short", async () => {
+test("the response to a cancelled request changes nothing, and requests stay short", async () => {
   const { guide, asked, answer } = await openGuide();
   void guide.sendTurn("不要了", "user_message", true);
   guide.cancelTurn();

@@ -28,7 +28,7 @@ async function openGuide(protocol: ModelProtocol = "openai", credit = "1") {
   return { provider, service, token, turn: () => service.call("POST", TURN_PATH, QUESTION, token) };
 }
 
-test("tutorials need an account and no model; turns need a real one", async () => {
+test("tutorials need an account and no model; the way to a goal of one's own needs a real one", async () => {
   const service = await openService();
   const { access_token } = await registerPerson(service);
   const list = (edition: string, name = "list_tutorials", token = access_token) =>

@@ -9,12 +9,12 @@ const FILLERS = { assistant: "好的。", user: "请继续。" } as const;
 /** `messages` are those of a request for chat completions. */
 export function makeConversationPlain(messages: readonly ModelBody[]): ModelBody[] {
   const plain: ModelBody[] = [];
-  /** Whose turn was the last one. Tool calls and their results are no turns. */
+  /** Who has written the last text. Tool calls and their results aren't texts. */
   let spoke: string | undefined;
   for (const message of messages.map(withPlainContent).flatMap(oneCallEach)) {
     const { role, tool_calls } = message;
-    const isTurn = role === "user" || (role === "assistant" && !tool_calls);
-    if (!isTurn) {
+    const isText = role === "user" || (role === "assistant" && !tool_calls);
+    if (!isText) {
       plain.push(message);
       continue;
     }

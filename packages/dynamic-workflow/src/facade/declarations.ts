@@ -32,7 +32,7 @@ declare interface AgentPersona {
 }
 
 /**
- * One conversation, which keeps its context from ask to ask. Asks given to a busy subagent wait their turn, first in,
+ * One conversation, which keeps its context from ask to ask. Asks given to a busy subagent wait in line, first in,
  * first out.
  */
 declare interface Agent {

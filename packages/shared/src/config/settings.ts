@@ -89,7 +89,7 @@ export const SETTINGS = {
   agentEffort: text<ReasoningLevel>(),
   /** Reasoning level given to new sessions. */
   defaultOpenAIThinkingLevel: text<ReasoningLevel>(),
-  /** Cost and turn limits of a run, applied when above 0. */
+  /** What a run may cost, and how many answers the model may give in it. 0 means no limit. */
   agentMaxBudgetUsd: number(0),
   agentMaxTurns: number(0),
   agentAutomationGroupOrder: number(),

@@ -365,7 +365,7 @@ const DECLARABLE = /^[\w.-]{1,64}$/;
 
 function toolsOf(session: AgentSession): RunTools {
   const { agent } = session;
-  /** The tools that the present answer can call. The agent loop has copied them for this turn. */
+  /** The tools that the present answer can call. The agent loop has copied them for this request. */
   let callable: typeof agent.state.tools = [];
   // The agent loop also knows tools of its own, which aren't offered: nobody would be asked for approval.
   const offered = () => {

@@ -205,7 +205,7 @@ test("a WeChat in the tray is found and restored", async () => {
   expect(restored).toEqual(["5, 51", "5, 50"]);
 });
 
-test("sessions take turns, and a stop ends only its own session's work", async () => {
+test("the calls of all sessions are carried out one after another, and a stop only ends those of its own session", async () => {
   const folder = makeFolder();
   const { use, played, inputs } = createTestDesktop("darwin", { folder });
   const clicked = Promise.withResolvers<object>();

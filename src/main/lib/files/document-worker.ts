@@ -1,4 +1,4 @@
-// The thread that takes the text out of one document. The core ends it after its answer.
+// The thread that takes the text out of one document. It is ended after its answer.
 import { readFile } from "node:fs/promises";
 import { parentPort, workerData } from "node:worker_threads";
 import { documentText } from "@velmora/documents/text.ts";

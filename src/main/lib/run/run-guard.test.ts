@@ -4,7 +4,7 @@ import { createRunGuard } from "./run-guard.ts";
 const reply = (total?: unknown) => ({ role: "assistant", content: [], usage: { cost: { total } } });
 
 test.each([
-  ["turns", { maxTurns: 3 }, [1, 1, 1], "max_turns", "已达到 Agent 最大轮次限制（3），"],
+  ["answers", { maxTurns: 3 }, [1, 1, 1], "max_turns", "已达到 Agent 最大轮次限制（3），"],
   ["money", { maxBudgetUsd: 5 }, [2, 2, 1.5], "max_budget_usd", "已达到 Agent 预算上限（$5.00），"],
   ["little money", { maxBudgetUsd: 0.5 }, [0.5], "max_budget_usd", "（$0.5000）"],
   ["both at once", { maxTurns: 1, maxBudgetUsd: 1 }, [1], "max_budget_usd", "预算"],

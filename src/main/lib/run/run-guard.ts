@@ -1,5 +1,5 @@
-// The limits of a run, in turns and in money, and the form that its final answer must have. A guard belongs to one
-// query; its counters only grow.
+// The limits of a run: how many answers the model may give, and what they may cost. Also checks the form of the final
+// answer. A guard belongs to one query; its counters only grow.
 import type { ResultOverride } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueryData } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -21,21 +21,21 @@ export interface RunGuard {
 type Limits = Pick<AgentQueryData, "maxTurns" | "maxBudgetUsd" | "outputFormat">;
 
 export function createRunGuard({ maxTurns, maxBudgetUsd, outputFormat }: Limits): RunGuard {
-  let turns = 0;
+  let answers = 0;
   let costUsd = 0;
   /** The first limit that was reached. It stays set. */
   let reached: ResultOverride | undefined;
 
   const findLimit = () => {
     if (isPositive(maxBudgetUsd) && costUsd >= maxBudgetUsd) reached ??= budgetReached(maxBudgetUsd);
-    if (isPositive(maxTurns) && turns >= maxTurns) reached ??= turnsReached(maxTurns);
+    if (isPositive(maxTurns) && answers >= maxTurns) reached ??= turnsReached(maxTurns);
     return reached;
   };
 
   return {
     recordMessage(message) {
       if (!isRecord(message) || message.role !== "assistant") return;
-      turns++;
+      answers++;
       costUsd += costOf(message);
     },
     shouldStopBeforeNextTurn: () => findLimit() !== undefined,

@@ -222,7 +222,7 @@ export function inherit(field: AbstractValue, container: AbstractValue): boolean
 
 /**
  * Makes the source's fields the target's too, as a shallow copy does, and tells whether one of the source's grew by
- * what the target held there. Taking a field over is no growth: two sources would take turns for ever.
+ * what the target held there. Taking a field over is no growth: otherwise, two sources could go on for ever.
  */
 export function adoptFields(target: AbstractValue, source: AbstractValue): boolean {
   let grew = false;

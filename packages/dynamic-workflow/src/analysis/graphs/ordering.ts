@@ -4,7 +4,7 @@ import { addNew, addTo } from "../collections.ts";
 /**
  * - carry: holds only from one round of a loop or fan-out to a later one
  * - seq: the target starts only after the source was awaited
- * - fifo: both ask one actor, which answers in turn
+ * - fifo: both ask one actor, which answers in the same order
  * - data: the target reads the source's result
  * - control: whether the target runs depends on the source's result
  */

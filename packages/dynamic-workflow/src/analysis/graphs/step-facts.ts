@@ -82,7 +82,7 @@ export class StepFacts {
     for (const step of steps) {
       const [actor, ...others] = this.#actors.get(step)!;
       const isAwaited = settled.includes(step);
-      // One actor for all rounds answers them in turn, also when nobody waits.
+      // If all rounds ask the same actor, it answers one after another, even if nobody waits for it.
       const queues = !isAwaited && actor !== undefined && others.length === 0 && !families.get(actor)?.length;
       if (queues) facts.push({ from: step, to: step, kind: "fifo", certainty: this.certaintyOf(step) });
       this.repeats.set(step, isAwaited || queues ? "serial" : (this.repeats.get(step) ?? "stack"));

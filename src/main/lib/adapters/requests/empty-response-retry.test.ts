@@ -9,7 +9,7 @@ import type {
 } from "../../agent-loop/agent-loop.ts";
 import {
   isEmptyAssistantResponse,
-  mergeConsecutiveAnthropicUserTurns,
+  mergeConsecutiveAnthropicUserMessages,
   wrapStreamWithEmptyResponseRetry,
 } from "./empty-response-retry.ts";
 
@@ -87,14 +87,14 @@ test.each([
   expect(isEmptyAssistantResponse(message)).toBe(isEmpty);
 });
 
-test("the Anthropic protocol gets tool results and reminder in one turn", () => {
+test("the Anthropic protocol gets tool results and reminder in one message", () => {
   const result = { type: "tool_result", tool_use_id: "c" };
   const messages = [
     { role: "assistant", content: "x" },
     { role: "user", content: [result] },
     { role: "user", content: "go on" },
   ];
-  expect(mergeConsecutiveAnthropicUserTurns({ max_tokens: 1, messages })).toEqual({
+  expect(mergeConsecutiveAnthropicUserMessages({ max_tokens: 1, messages })).toEqual({
     max_tokens: 1,
     messages: [messages[0], { role: "user", content: [result, { type: "text", text: "go on" }] }],
   });

@@ -166,7 +166,7 @@ export function withReminder(context: TranscriptContext, text: string): Transcri
   return { ...context, messages: [...context.messages, reminder] } as TranscriptContext;
 }
 
-/** The Anthropic protocol refuses two user turns in a row, and tool results are user turns there. */
+/** The Anthropic protocol refuses two user messages in a row, and tool results are user messages there. */
 export function retryStreamOptions(
   model: Pick<Model<string>, "api">,
   options?: SimpleStreamOptions,
@@ -175,25 +175,25 @@ export function retryStreamOptions(
   return {
     ...options,
     onPayload: async (payload, target) =>
-      mergeConsecutiveAnthropicUserTurns((await options?.onPayload?.(payload, target)) ?? payload),
+      mergeConsecutiveAnthropicUserMessages((await options?.onPayload?.(payload, target)) ?? payload),
   };
 }
 
-interface AnthropicTurn {
+interface AnthropicMessage {
   role: string;
   content: unknown;
 }
 
-export function mergeConsecutiveAnthropicUserTurns(payload: unknown): unknown {
+export function mergeConsecutiveAnthropicUserMessages(payload: unknown): unknown {
   const { messages } = (payload ?? {}) as { messages?: unknown };
   if (!Array.isArray(messages)) return payload;
-  const merged: AnthropicTurn[] = [];
-  for (const turn of messages as AnthropicTurn[]) {
+  const merged: AnthropicMessage[] = [];
+  for (const message of messages as AnthropicMessage[]) {
     const last = merged.at(-1);
-    if (last?.role === "user" && turn.role === "user") {
-      merged[merged.length - 1] = { ...last, content: [...toBlocks(last.content), ...toBlocks(turn.content)] };
+    if (last?.role === "user" && message.role === "user") {
+      merged[merged.length - 1] = { ...last, content: [...toBlocks(last.content), ...toBlocks(message.content)] };
     } else {
-      merged.push(turn);
+      merged.push(message);
     }
   }
   return { ...(payload as object), messages: merged };
