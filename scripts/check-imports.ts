@@ -28,7 +28,7 @@ const RULES: FolderRule[] = [
     may: ["packages/dynamic-workflow-runtime/src", "packages/dynamic-workflow/src"],
   },
   {
-    // Its scripts are built into one file each, so of the core only what stands alone.
+    // Each script becomes a single file, so it may only import parts of the core that need no others.
     folder: "packages/skills/src",
     may: [
       "packages/skills/src",

@@ -6,12 +6,14 @@ export interface RunningProcess {
   command: string;
 }
 
-/** Those whose environment holds "NAME=value": whoever was started with it, and all that these have started. */
+/**
+ * Finds processes whose environment contains "NAME=value". Processes inherit this from the one that has started them.
+ */
 export function findMarkedProcesses(mark: string): Promise<RunningProcess[]> {
   return findProcesses(async (read) => (await read("environ")).split("\0").includes(mark));
 }
 
-/** Those with the text in their command line. A browser's own processes are found by this alone. */
+/** Finds processes by a text in their command line. This is the only way to find those of a browser. */
 export function findProcessesByCommand(text: string): Promise<RunningProcess[]> {
   return findProcesses(async (read) => (await read("cmdline")).includes(text));
 }

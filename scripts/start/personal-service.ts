@@ -17,7 +17,7 @@ const RESTART_DELAY_MS = 1000;
 
 export interface PersonalService {
   origin: string;
-  /** Of the phone's page and relay; absent when their port is taken. */
+  /** The address of the phone's page and relay. Absent if their port is in use. */
   phoneOrigin?: string;
   stop(): Promise<void>;
 }

@@ -8,7 +8,7 @@ export function isMarkupTable(text: string): boolean {
 const IGNORED = /<!--[\s\S]*?-->|<(style|script|title)\b[\s\S]*?<\/\1>/gi;
 const PARTS = /<(\/?)(?:\w+:)?(\w+)([^>]*)>|[^<]+/g;
 
-/** As the XML writes it. */
+/** Matches a date in the XML format of Excel 2003. The time is only kept if it isn't midnight. */
 const DAY = /^(\d{4}-\d\d-\d\d)T(?:00:00:00|(\d\d:\d\d:\d\d))\.000$/;
 
 /** All tables of the text below each other. What a cell reaches over stays empty. */

@@ -43,7 +43,7 @@ async function richText(bytes: Uint8Array): Promise<string> {
   return text;
 }
 
-/** Of what programs wrote until 2003, only texts can be read. */
+/** Reads files of Office 2003 and earlier. Only text documents can be read, and no workbooks or presentations. */
 async function oldText(bytes: Uint8Array, extension: string): Promise<string> {
   const isText = /^\.(do[ct]|wp[st])$/.test(extension) || !hasStream(bytes, "Workbook");
   if (hasStream(bytes, "WordDocument") && isText) return (await import("./old-word.ts")).oldWordText(bytes);

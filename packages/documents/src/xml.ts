@@ -38,7 +38,7 @@ type Prefix = keyof typeof NAMESPACES;
 export type Name = `${Prefix}:${string}`;
 export type { Document, Element, Node };
 
-/** Asked for with every element. */
+/** Cached, because it is needed for each element. */
 const known = new Map<Name, [namespace: string, local: string]>();
 
 function split(name: Name): [namespace: string, local: string] {

@@ -64,7 +64,10 @@ export function rowCells(row: Element): Element[] {
   );
 }
 
-/** In the order of the text, as the reader numbers them. Old programs get a second copy of some, which doesn't count. */
+/**
+ * Returns the pictures in the order of the text, as the reader numbers them. Second copies for old programs don't
+ * count.
+ */
 export function listPictures({ file }: WordDocument): Element[] {
   const body = file.xml(file.main);
   return descendants(body, "a:blip").filter((picture) => !closest(picture, "mc:Fallback"));

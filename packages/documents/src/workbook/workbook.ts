@@ -157,7 +157,7 @@ export class Workbook {
       throw new Problem(`已有工作表“${name}”，没有改动它。换一个名称。`);
   }
 
-  /** Of a sheet in the workbook's list, which also has charts that fill a sheet. */
+  /** Returns the sheet's entry in the workbook's list. That list also contains sheets without cells. */
   entry({ name }: Sheet): Element {
     const entries = childElements(child(this.root, "x:sheets"), "x:sheet");
     return entries.find((entry) => attribute(entry, "name") === name)!;

@@ -35,7 +35,7 @@ export function isForeignMember(name: ts.Node, workflow: WorkflowProgram): boole
   return declarationsOf(name, workflow).length > 0 && !isScriptDeclared(name, workflow);
 }
 
-/** Those of a generic reference, such as `Agent[]`; none for any other type. */
+/** Returns the type arguments of a generic reference, such as `Agent[]`. Other types have none. */
 export function typeArguments(type: ts.Type, checker: ts.TypeChecker): readonly ts.Type[] {
   const isReference =
     type.flags & ts.TypeFlags.Object && (type as ts.ObjectType).objectFlags & ts.ObjectFlags.Reference;

@@ -7,7 +7,7 @@ export const REPORT_CAPS = {
   maxBytesPerRun: 1024 * 1024 * 1024,
 } as const;
 
-/** Of one start of the script. All of it is kept. */
+/** The limits for the log of one start of the script. All of it is kept. */
 export const LOG_CAPS = { maxLines: 65_536, maxBytes: 16 * 1024 * 1024 } as const;
 
 export const ARTIFACT_CAPS = {

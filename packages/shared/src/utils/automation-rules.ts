@@ -9,7 +9,7 @@ export function isAutomationRunnable({ channelId, workspaceId }: Pick<Automation
   return Boolean(channelId && workspaceId);
 }
 
-/** Of every schedule but a single run, which the agent and the list word differently. */
+/** Describes any schedule except a single run, for which the agent and the list use different words. */
 export function formatRecurrence({
   scheduleType,
   intervalMinutes: minutes = SCHEDULE_DEFAULTS.intervalMinutes,

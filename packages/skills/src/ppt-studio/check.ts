@@ -1,7 +1,7 @@
 // Finds text that doesn't fit and shapes that lie on one another, by measuring the drawn slides in the browser.
 import type { OpenPage, Size } from "../shared/browser.ts";
 
-/** In pixels: less than this is rounding, or the blank edge of a line. */
+/** Smaller differences, in pixels, come from rounding or from the empty space around letters. */
 const TOLERANCE = 5;
 
 const MEASURE = `[...document.querySelectorAll("section")].map((slide) => {

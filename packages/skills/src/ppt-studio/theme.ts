@@ -10,9 +10,9 @@ const SIMILAR_FONTS: [RegExp, string][] = [
 ];
 
 export interface Theme {
-  /** Of an element that holds a solid fill. */
+  /** Returns the colour of an element that contains a solid fill. */
   fill(holder: Element | undefined): string | undefined;
-  /** Of an element that holds the colour itself. */
+  /** Returns the colour of an element that contains it directly. */
   color(holder: Element | undefined): string | undefined;
   /** The names may be the theme's own, such as "+mj-lt". */
   fontFamily(latin: string | undefined, chinese: string | undefined): string;

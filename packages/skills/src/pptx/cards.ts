@@ -9,11 +9,11 @@ const GAP = 0.3;
 export interface Pen {
   colors: DeckStyle["colors"];
   shape(ornament: Ornament): void;
-  /** In bold, and smaller than wished when it doesn't fit. */
+  /** Draws a heading in bold, in a smaller size if it doesn't fit. */
   heading(text: string, place: TextPlace): void;
-  /** Larger, too, where they are `alone` in much room. */
+  /** Draws texts. If they are `alone` in a large box, they are also larger. */
   texts(nodes: RootContent[], box: Box, alone?: boolean): void;
-  /** How high the words would be in that box. */
+  /** Returns the height that the texts need in the box. */
   measure(nodes: RootContent[], box: Box, alone?: boolean): number;
 }
 

@@ -10,7 +10,7 @@ export function defineMasters(deck: PptxGenJS, title: string, { cover, section, 
       background: { color: layout.background },
       ...(isPage && { slideNumber: { ...page.number } }),
       objects: [
-        // Of a layout's objects only a text can have another shape than a rectangle.
+        // In layouts of this library, only texts can have another shape than a rectangle.
         ...layout.ornaments.map(({ color, shape = "rect", ...box }) => ({
           text: {
             text: "",

@@ -47,7 +47,7 @@ function readFigure(text: string | undefined, title: string): number {
   return figure;
 }
 
-/** In a text, in pixels. Lying bars need room below one another. */
+/** Returns the height of a chart in a document, in pixels. Horizontal bars need space below each other. */
 export function chartHeight({ kind, series }: ChartData): number {
   const bars = series.length * (series[0]?.labels.length ?? 0);
   return kind === "bar" ? Math.min(Math.max(bars * 22 + 90, 220), 760) : 260;

@@ -19,7 +19,7 @@ export interface Draft {
   content: Root;
 }
 
-/** Those of a document, in Word and as a PDF. */
+/** The settings of a document, both for Word and for PDF. */
 export const DOCUMENT_SETTINGS = [
   "title",
   "subtitle",

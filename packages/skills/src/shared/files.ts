@@ -42,7 +42,7 @@ export function writeResult(file: string, content: Uint8Array | string, overwrit
   }
 }
 
-/** Asked before long work too, so that it isn't done in vain. */
+/** Also called before long work, so that the work isn't done for nothing. */
 export function assertFree(file: string, overwrite = false): void {
   if (overwrite || !existsSync(toPath(file))) return;
   throw new Problem(`${file} 已存在，没有改动它。换一个输出文件名；确认要覆盖时加 --overwrite。`);

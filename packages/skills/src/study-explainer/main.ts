@@ -10,7 +10,10 @@ const WINDOW = { width: 900, height: 800 };
 /** A model sees little of a higher picture. */
 const HIGHEST_PICTURE = 6000;
 
-/** Behind a picture's end, where no program looks: a lesson is checked again and again. */
+/**
+ * Added after the end of a picture, where programs ignore it. With this mark, a picture of an earlier check can be
+ * replaced.
+ */
 const OWN_MARK = Buffer.from("study-explainer check");
 const isOwnPicture = (file: string) =>
   existsSync(file) && readFileSync(file).subarray(-OWN_MARK.length).equals(OWN_MARK);

@@ -15,7 +15,7 @@ import { alignColumns } from "../shared/table-columns.ts";
 
 /** To their names in the style sheet. */
 const THEMES: Record<string, string> = { 墨夜: "night", 纸白: "paper", 海蓝: "sea", 暖阳: "sun" };
-/** Of each theme: its paper, and what a company's colour takes the place of. */
+/** For each theme, the colour of its paper, and the colours that a company's colour replaces. */
 const COVER = `--accent: #${COLORS.accent}; --cover: #${COLORS.accent}; --on-cover: #fff; --mark: #fff`;
 const MARK = `--accent: #${COLORS.accent}; --mark: #${COLORS.accent}`;
 const THEME_COLORS: Record<string, [paper: string, look: string]> = {

@@ -26,7 +26,7 @@ export function readTools(): ToolsFile {
     const whole = isRecord(stored) ? { ...empty, ...stored } : undefined;
     if (whole && [whole.toolStates, whole.toolCredentials, ...whole.customTools].every(isRecord)) return whole;
   } catch {
-    // As unreadable as a file of another shape.
+    // Handled like a file with the wrong content.
   }
   throw new Problem(`${file} 已损坏，没有改动它。告诉用户这个文件需要修复，不要删除或重写它。`);
 }

@@ -37,7 +37,7 @@ function shownValue(workbook: Workbook, cell: Cell | undefined, isNumber: boolea
   return isNumber && typeof value !== "number" ? "" : isNumber ? String(value) : workbook.text(cell);
 }
 
-/** None where a chart shows several areas, or only the rows that can be seen. */
+/** Returns undefined if the chart shows several areas, or only the visible rows. */
 function cellsOf(workbook: Workbook, formula: string): (Cell | undefined)[] | undefined {
   const [, quoted, plain, area = ""] = /^(?:'((?:[^']|'')+)'|([^'!,(]+))!([$A-Z\d:]+)$/.exec(formula) ?? [];
   const name = quoted?.replaceAll("''", "'") ?? plain;

@@ -27,9 +27,12 @@ const BAR_HEIGHT = 150_000;
 const ROW_HEIGHT = 171_000;
 /** If a table has more rows, its chart isn't put below it but beside it. */
 const LONGEST_ABOVE = 60;
-/** In characters: what is wider would be too small to read on upright paper. */
+/** Wider tables, in characters, would be too small on portrait paper. */
 const WIDEST_UPRIGHT = 130;
-/** In Latin letters: more words than these stand aslant below a chart, and take its room. */
+/**
+ * If the names below a chart are longer than this together, in Latin letters, they are printed at an angle and need
+ * more space.
+ */
 const LABEL_ROOM = 80;
 const GRID = '<c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="D9DEE4"/></a:solidFill></a:ln></c:spPr>';
 

@@ -177,7 +177,7 @@ export class Calculation implements Evaluator {
     return grid.cells[0] ?? 0;
   }
 
-  /** Stands for all that the formula's references hold. */
+  /** Returns a hash of all values to which the formula refers. */
   #inputsOf(formula: string, place: Place): string {
     const hash = createHash("sha1");
     const tokens = tokenize(quoteSheets(formula));

@@ -20,7 +20,7 @@ type Sized = { readonly size: number } | { readonly length: number };
 export interface Evaluator {
   readonly book: Book;
   evaluate(node: Node, context: Context): Result;
-  /** Of a text that is a formula itself. */
+  /** Evaluates a formula that is given as a text. */
   evaluateText(formula: string, context: Context): Result;
   read(place: Place): Scalar;
   grid(reference: Reference): Grid;
@@ -32,7 +32,7 @@ export interface Evaluator {
   keep<Kept extends Sized>(name: string | undefined, make: () => Kept): Kept;
 }
 
-/** Of a missing argument, as in IF(A1,,0). */
+/** The type of a missing argument, as in IF(A1,,0). */
 const LEFT_OUT = 16;
 
 export class Call {
@@ -54,7 +54,7 @@ export class Call {
     return index < this.size && Number(this.#nodes[index]!.type) !== LEFT_OUT;
   }
 
-  /** As it stands, so that a range is still one. */
+  /** Returns an argument as it is, so that a range stays one. */
   result(index: number): Result {
     return index < this.size ? this.evaluator.evaluate(this.#nodes[index]!, this.context) : null;
   }
@@ -105,7 +105,7 @@ export class Call {
     return this.#each(from, to).flatMap(({ cells }) => cells);
   }
 
-  /** As SUM takes them: texts in ranges don't count, written ones do. */
+  /** Returns the numbers that SUM would add up: texts in ranges don't count, but those in the formula do. */
   numbers(from = 0, to = this.size): number[] {
     const numbers: number[] = [];
     for (const { cells, isWritten } of this.#each(from, to)) {

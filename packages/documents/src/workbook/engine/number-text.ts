@@ -39,7 +39,7 @@ const dayInWords = (text: string, kind: WordKind) =>
   );
 
 const WEEK = "日一二三四五六";
-/** Of a day, as a Chinese Excel writes them into its formats. */
+/** The names of the halves of a day in a Chinese Excel. */
 const HALVES = "上午/下午";
 
 /** `daysTo1904` is for workbooks whose days begin then. */

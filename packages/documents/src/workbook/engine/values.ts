@@ -2,7 +2,7 @@
 import { parseValue } from "numfmt";
 import { CellError, readDate } from "../values.ts";
 
-/** Of one cell. An empty one is `null`: it counts as 0, or as "". */
+/** The value of one cell. An empty one is `null`, which counts as 0 or as "". */
 export type Scalar = number | string | boolean | null | CellError;
 
 /** Rules throw them, or give them back. */
@@ -177,7 +177,7 @@ export function compare(one: Scalar, other: Scalar): number {
   return rankOf(left) - rankOf(right) || Number(left) - Number(right);
 }
 
-/** As "=" compares. */
+/** Compares two values like "=" in a formula. */
 export function isEqual(one: Scalar, other: Scalar): boolean {
   if (typeof one !== "string" || typeof other !== "string") return compare(one, other) === 0;
   return one === other || (one.length === other.length && one.toLowerCase() === other.toLowerCase());
