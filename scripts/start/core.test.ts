@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Core, runCore } from "./core.ts";
@@ -46,26 +46,33 @@ test("a core that is told to stop ends in its own way and does not start again",
 });
 
 test("the port of pages that are open in the person's own browser is never free while the program starts again", async () => {
+  const addresses = Object.values(networkInterfaces()).flatMap((all = []) => all.map(({ address }) => address));
+  const hosts = ["127.0.0.1", "::1"].filter((address) => addresses.includes(address));
   const host = (name: string) => JSON.stringify(join(import.meta.dirname, "../../src/host/server", name));
   const core = run(`
     import { createServer } from "node:http";
     import { once } from "node:events";
+    import { drawPort } from ${host("kept-port.ts")};
     import { keepSocket, openKeptSocket } from ${host("kept-socket.ts")};
+    import { startServer } from ${host("server.ts")};
     const note = (text) => appendFileSync(${JSON.stringify(join(root, "log"))}, text + " ");
     if (what === "first") {
-      const server = createServer().listen(0, "127.0.0.1");
-      await once(server, "listening");
-      keepSocket(server);
-      writeFileSync(state, JSON.stringify({ relaunch: [String(server.address().port)] }));
+      const { port, listeners } = await startServer({ withPort: true, port: drawPort(), drawPort });
+      for (const listener of listeners) keepSocket(listener);
+      writeFileSync(state, JSON.stringify({ relaunch: [String(port)] }));
       setTimeout(() => process.exit(), 300);
     } else {
-      const [error] = await once(createServer().listen(Number(what), "127.0.0.1"), "error").catch((reason) => [reason]);
-      note(error.code);
+      const hosts = ${JSON.stringify(hosts)};
+      for (const host of hosts) {
+        const [error] = await once(createServer().listen(Number(what), host), "error").catch((reason) => [reason]);
+        note(error.code);
+      }
       const server = await openKeptSocket();
       server.on("request", (request, response) => response.end("again"));
-      note(await (await fetch("http://127.0.0.1:" + what)).text());
+      for (const host of hosts) note(await (await fetch("http://" + host.replace("::1", "[::1]") + ":" + what)).text());
       process.exit(5);
     }`);
   expect(await core.ended).toBe(5);
-  expect(readFileSync(join(root, "log"), "utf8")).toMatch(/^first \d+ EADDRINUSE again $/);
+  const noted = ["EADDRINUSE", "again"].flatMap((text) => hosts.map(() => text));
+  expect(readFileSync(join(root, "log"), "utf8").trim().split(" ").slice(2)).toEqual(noted);
 });

@@ -1,25 +1,29 @@
-// Keeps the socket of pages that people have opened by hand, from one core to the next and also to the start script of a new
+// Keeps the sockets of pages that people have opened by hand, from one core to the next and also to the start script of a new
 // version (`src/host/server/kept-socket.ts` says why).
 import type { ChildProcess, StdioOptions } from "node:child_process";
 import { PAGE_SOCKET } from "../../src/host/start-state.ts";
 
 /** The first free number after standard input, output and error, and the channel to the parent process. */
-const DESCRIPTOR = 4;
+const FIRST_DESCRIPTOR = 4;
 
 /** Held here as long as this process lives, which has only one program at a time. */
-let socket: { fd: number } | undefined = process.env[PAGE_SOCKET] ? { fd: DESCRIPTOR } : undefined;
+let sockets = (process.env[PAGE_SOCKET]?.split(",") ?? []).map((descriptor) => ({ fd: Number(descriptor) }));
 
 export function keepSocketOf(child: ChildProcess): void {
+  const given: typeof sockets = [];
   child.on("message", (message, handle) => {
-    if (message === PAGE_SOCKET && handle) socket = handle as unknown as { fd: number };
+    if (message !== PAGE_SOCKET || !handle) return;
+    given.push(handle as unknown as { fd: number });
+    sockets = given;
   });
 }
 
-/** How to start a process that can go on with the socket, and that can talk to this one. */
+/** How to start a process that can go on with the sockets, and that can talk to this one. */
 export function withPageSocket(env: NodeJS.ProcessEnv): { env: NodeJS.ProcessEnv; stdio: StdioOptions } {
   const { [PAGE_SOCKET]: _, ...others } = env;
+  const descriptors = sockets.map((_socket, index) => FIRST_DESCRIPTOR + index).join(",");
   return {
-    env: { ...others, ...(socket && { [PAGE_SOCKET]: String(DESCRIPTOR) }) },
-    stdio: ["ignore", "inherit", "inherit", "ipc", ...(socket ? [socket.fd] : [])],
+    env: { ...others, ...(descriptors && { [PAGE_SOCKET]: descriptors }) },
+    stdio: ["ignore", "inherit", "inherit", "ipc", ...sockets.map(({ fd }) => fd)],
   };
 }

@@ -45,8 +45,8 @@ export async function completeEnvironment(): Promise<void> {
 }
 
 /**
- * The variable that names the descriptor of the kept socket for pages, and the message with which a core gives this socket
- * to the start script.
+ * The variable that names the descriptors of the kept sockets for pages, and the message with which a core gives each of
+ * them to the start script.
  */
 export const PAGE_SOCKET = "VELMORA_PAGE_SOCKET";
 

@@ -136,7 +136,7 @@ async function startHandOpened({ folder, pagesFolder }: HostOptions, channel: Ch
     onSocket: (socket, connection) => acceptSocket(socket, connection, host.findLink),
   });
   keepPort(folder, server.port);
-  if (!kept) keepSocket(server.server);
+  for (const listener of server.listeners) keepSocket(listener);
   updateStartState({ pageSession: cookie.value, pageKey });
 
   function invite(): void {

@@ -5,6 +5,7 @@ import { WebSocket } from "ws";
 import { HOST_PATH, SOCKET_REFUSED } from "../bridge/messages.ts";
 import type { PageLink } from "../bridge/page-link.ts";
 import { sleepSync } from "../busy-files.ts";
+import { drawPort } from "./kept-port.ts";
 import { APP_HOST } from "./origins.ts";
 import { type ServerOptions, startServer } from "./server.ts";
 import { acceptSocket } from "./socket.ts";
@@ -33,6 +34,24 @@ test("a wanted port that another program holds for a moment is waited for", asyn
   const server = await startServer({ port, withPort: true, answerApp: silent, answerFile: silent, onSocket() {} });
   onTestFinished(() => server.close());
   expect(server.port).toBe(port);
+});
+
+test("a port at which somebody else is asked first, at the computer's other address, isn't taken", async () => {
+  const other = createServer();
+  const hasAddress = await once(other.listen(0, "::1"), "listening").then(
+    () => true,
+    () => false,
+  );
+  if (!hasAddress) return;
+  onTestFinished(() => void other.close());
+  const { port } = other.address() as AddressInfo;
+  const ports = [port];
+  const silent = async () => {};
+  const answers = { answerApp: silent, answerFile: silent, onSocket() {} };
+  const server = await startServer({ ...answers, withPort: true, drawPort: () => ports.pop() ?? drawPort() });
+  onTestFinished(() => server.close());
+  expect(server.port).not.toBe(port);
+  expect((await fetch(`http://[::1]:${server.port}`)).status).toBe(421);
 });
 
 test("a page that has shown its secret while the core was busy is let in", async () => {
