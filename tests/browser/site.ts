@@ -31,6 +31,7 @@ const PAGES: Record<string, string | ((request: IncomingMessage, url: URL) => st
   "/search": (_request, url) => `<title>搜索 ${url.searchParams.get("q")}</title>结果`,
   "/slow": "<title>慢</title>终于到了",
   "/frozen": "<title>卡住</title><button onclick='for (;;);'>卡住</button>",
+  "/advert": `<iframe srcdoc="<input type=file aria-label=附件>" width=800 height=400></iframe>`,
   "/done": "<title>完成</title><h1>已收到</h1>",
   "/form": `<title>订单</title>
     <form method=post action=/done enctype=multipart/form-data>

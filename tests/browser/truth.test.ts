@@ -383,10 +383,15 @@ test("the question before an upload names who gets the file, whatever the page c
   await core.browser.navigate(id, core.site.origin);
   await core.run(id, `void (document.body.innerHTML = "<iframe src='${other}/form' width=900 height=500></iframe>")`);
   await upload();
+  await core.browser.navigate(id, core.site.origin);
+  const advert = `<iframe sandbox=allow-scripts src='${other}/advert' width=900 height=500></iframe>`;
+  await core.run(id, `void (document.body.innerHTML = ${JSON.stringify(advert)})`);
+  await upload();
   const host = new URL(core.site.origin).host;
   expect(asked).toEqual([
     `允许把「名单.csv」交给网站 ${host} 吗？`,
     "允许把「名单.csv」交给一个来历不明的网页吗？",
     `允许把「名单.csv」交给网站 ${new URL(other).host} 吗？`,
+    "允许把「名单.csv」交给一个来历不明的网页吗？",
   ]);
 });

@@ -206,8 +206,12 @@ function isTyping(input: PersonInput): boolean {
   return input.kind === "text" || input.kind === "choice";
 }
 
-/** A page without an address of its own, such as a sandboxed one, belongs to the one that has made it. */
-const ORIGIN = `[origin, location.origin, ...location.ancestorOrigins].find((origin) => origin !== "null") ?? ""`;
+/**
+ * A sandboxed page has no origin, but its address tells whose it is. One that was written into a frame belongs to the page
+ * around it, and to none further out: that may only show an advertisement there.
+ */
+const ORIGIN = `[origin, location.origin, location.href.startsWith("about:srcdoc") && location.ancestorOrigins[0]]
+  .find((origin) => origin && origin !== "null") ?? ""`;
 
 /** Read where the page's scripts can't change it. */
 async function readOrigin(session: TargetSession, frameId: string): Promise<string> {
