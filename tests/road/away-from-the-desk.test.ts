@@ -259,7 +259,7 @@ story(
       call("write", {
         path: planFile,
         content:
-          "第一步：**去早市**，看[价目](https://fruit.example/a)和https://fruit.example/b。\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
+          "第一步：**去[早市](https://fruit.example/map)**，看[价目](https://fruit.example/a)和https://fruit.example/b。\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
       }),
       call("ExitPlanMode", { planFile }),
       { text: "照计划做完了" },
@@ -269,7 +269,7 @@ story(
     await plan.getByText("第一步：去早市").waitFor();
     expect(await plan.getByRole("cell").allInnerTexts()).toEqual(["买", "几个", "苹果", "5"]);
     expect(await plan.getByRole("link").evaluateAll((links) => links.map((link) => link.getAttribute("href")))).toEqual(
-      ["https://fruit.example/a", "https://fruit.example/b"],
+      ["https://fruit.example/map", "https://fruit.example/a", "https://fruit.example/b"],
     );
     await look("plan");
     await tap("批准");

@@ -36,9 +36,9 @@ function drawBlock({ code, heading }: Groups, block: string): Node {
 
 const drawCell = (text: string) => element("td", { className: FIGURE.test(text) ? "figure" : "" }, ...drawLine(text));
 
-const drawLine = (text: string) =>
+const drawLine = (text: string): (Node | string)[] =>
   drawMatches(text, MARKS, ({ bold, code, label = "", target = "" }) => {
-    if (bold) return element("strong", {}, ...drawPlain(bold));
+    if (bold) return element("strong", {}, ...drawLine(bold));
     if (code) return element("code", {}, code);
     const [, href] = WEB_ADDRESS.exec(target.trim()) ?? [];
     return href ? drawLink(href, label) : label;
