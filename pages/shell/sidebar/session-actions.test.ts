@@ -18,7 +18,7 @@ import { until } from "../../state/until.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { followWorkspaces } from "../start/follow-workspaces.ts";
 import { archiveSessionAtom, moveSessionAtom, pinSessionAtom, removeSessionAtom } from "./session-actions.ts";
-import { createWorkspaceFromFolderAtom, deleteWorkspaceAtom } from "./workspace-actions.ts";
+import { createWorkspaceFromFolderAtom, deleteWorkspaceAtom, reorderWorkspacesAtom } from "./workspace-actions.ts";
 
 const makeSession = (id: string, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
   id,
@@ -135,6 +135,14 @@ it("removes the sessions of a deleted workspace", async () => {
   await store.set(deleteWorkspaceAtom, "p");
   expect(listed(() => true)).toEqual(["other"]);
   expect(store.get(currentAgentSessionIdAtom)).toBeNull();
+});
+
+it("shows the stored order of the workspaces again if a new one couldn't be saved", async () => {
+  const shown = () => store.get(workspacesAtom).map(({ id }) => id);
+  vi.spyOn(pageBridge, "reorderAgentWorkspaces").mockRejectedValueOnce(new Error("disk full"));
+  store.set(reorderWorkspacesAtom, ["q", "p"]);
+  expect(shown()).toEqual(["q", "p"]);
+  await expect.poll(shown).toEqual(["p", "q"]);
 });
 
 it("creates a workspace for a second folder with the same name, and opens the existing one for the same folder", async () => {

@@ -91,12 +91,13 @@ export const deleteWorkspaceAtom = atom(null, async (get, set, id: string) => {
 
 /** Updates the list immediately, without waiting for the core. */
 export const reorderWorkspacesAtom = atom(null, (get, set, orderedIds: string[]) => {
-  const byId = new Map(get(workspacesAtom).map((workspace) => [workspace.id, workspace]));
-  set(
-    workspacesAtom,
-    orderedIds.flatMap((id) => byId.get(id) ?? []),
-  );
+  const stored = get(workspacesAtom);
+  const byId = new Map(stored.map((workspace) => [workspace.id, workspace]));
+  const chosen = orderedIds.flatMap((id) => byId.get(id) ?? []);
+  set(workspacesAtom, chosen);
   pageBridge.reorderAgentWorkspaces(orderedIds).catch((error) => {
+    // Unless the core has sent a newer list since.
+    set(workspacesAtom, (now) => (now === chosen ? stored : now));
     console.error("[项目] 保存顺序失败:", error);
     toast.error("项目顺序没能保存", { description: getIpcErrorMessage(error, "请稍后再试") });
   });
