@@ -1,6 +1,7 @@
 // Tests of a conversation that need a real browser: what is rendered again, what moves, and what stays open.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import type { CompanionStep } from "@velmora/shared/types/companion.ts";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { startTestPages, type TestPages } from "../testing/test-pages.ts";
@@ -502,22 +503,22 @@ it("never breaks an amount or a date in a table, and lets a wide table scroll", 
   expect(await drawn.evaluate((frame) => frame.scrollWidth > frame.clientWidth)).toBe(true);
 });
 
+async function openGuide(...steps: CompanionStep[]): Promise<void> {
+  const about = { id: "first", revision: 1, title: "第一次", description: "", first_run: true };
+  await page.evaluate(
+    async (tutorial) => {
+      const catalog = { identity: "lin", tutorials: [tutorial] };
+      Object.assign(pageBridge.companion, { catalog: async () => catalog });
+      window.dispatchEvent(new CustomEvent("velmora:companion:open"));
+    },
+    { ...about, edition: "personal", steps },
+  );
+  await page.getByRole("button", { name: "第一次" }).waitFor();
+}
+
 it("restyles only new elements, even while the guide is open", async () => {
   await open("", "launch-plan");
-  await page.evaluate(async () => {
-    const tutorial = {
-      id: "first",
-      revision: 1,
-      title: "第一次",
-      description: "",
-      first_run: true,
-      edition: "personal",
-    };
-    const catalog = { identity: "lin", tutorials: [{ ...tutorial, edition: "personal" as const, steps: [] }] };
-    Object.assign(pageBridge.companion, { catalog: async () => catalog });
-    window.dispatchEvent(new CustomEvent("velmora:companion:open"));
-  });
-  await page.getByRole("button", { name: "第一次" }).waitFor();
+  await openGuide();
   await page
     .getByRole("table")
     .last()
@@ -552,12 +553,19 @@ it("restyles only new elements, even while the guide is open", async () => {
 
 it("opens the context menu of a file in the text, and returns the focus to the file", async () => {
   await open("", "launch-plan");
+  const target = "personal.chat.input";
+  await openGuide({ id: "write", title: "写下来", body: "", target, completion: "input", sample: "" });
+  await page.getByRole("button", { name: "第一次" }).click();
+  await page.getByText("写下来").waitFor();
   const chip = page
     .locator(".markdown button:has(svg)")
     .filter({ hasText: /\.\w+$/ })
     .last();
   await chip.click({ button: "right" });
   await page.getByRole("menuitem", { name: "在文件管理器中显示" }).waitFor();
+  await settle();
+  // The page behind the menu is still the right one for the guide.
+  expect(await page.getByText("请先打开对应工作页面").count()).toBe(0);
   await page.keyboard.press("Escape");
   await expect.poll(() => chip.evaluate((element) => element === document.activeElement)).toBe(true);
 });

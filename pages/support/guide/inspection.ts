@@ -2,11 +2,16 @@
 import type { Reply } from "./evaluation.ts";
 import { LAYER } from "./targets.ts";
 
+/** While a menu or a dialog is open, all else has this mark. It is hidden from screen readers then, but still visible. */
+const BEHIND = "[data-aria-hidden]";
+
+export const isBehindMenu = (element: Element) => element.closest(BEHIND) !== null;
+
 export function isElementVisible(element: Element): boolean {
   return (
     element.getClientRects().length > 0 &&
     getComputedStyle(element).visibility !== "hidden" &&
-    !element.closest('[hidden], [aria-hidden="true"]')
+    !element.closest(`[hidden], [aria-hidden="true"]:not(${BEHIND})`)
   );
 }
 

@@ -12,6 +12,7 @@ import {
   findLastMessage,
   findVisible,
   hasTextOrValue,
+  isBehindMenu,
   isDisabled,
   isFormField,
   isInLayer,
@@ -56,7 +57,7 @@ export function createLivePage(edition: CompanionEdition): CompanionPage {
         hasFocus: element.contains(document.activeElement),
         get isCovered() {
           const covers = (list: Element) => !list.contains(element) && overlaps(list.getBoundingClientRect(), rect);
-          return findFloating().some(covers);
+          return isBehindMenu(element) || findFloating().some(covers);
         },
         contains: (node) => element.contains(node),
         conversation: root ? readConversation(root) : undefined,
@@ -130,7 +131,7 @@ export function collectCompanionObservation(edition: CompanionEdition, lastEvent
     chat_assistant_count: root ? collectAssistantMessageIds(root).size : 0,
     open_modal: heading?.textContent.trim().slice(0, 80) ?? "",
     visible_targets: listCompanionTargets(edition).flatMap((key) => {
-      const [element] = findVisible(companionTargetSelectors[key]);
+      const element = findVisible(companionTargetSelectors[key]).find((one) => !isBehindMenu(one));
       if (!element) return [];
       const kind = kindOf(key);
       const has_value = kind === "input" && hasTextOrValue(element);
