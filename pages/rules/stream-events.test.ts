@@ -14,12 +14,10 @@ const assistant = (more: object, content: object[] = []) => ({
 const write = { type: "tool_use", id: "t1", name: "Write", input: { file_path: "/a" } };
 
 it("finds tool calls and the context usage in an answer", () => {
-  const events = ofMessage(
-    assistant({ _channelModelId: "gpt-4o" }, [write, { type: "tool_use", id: "p", name: "EnterPlanMode", input: {} }]),
-  );
-  expect(events.map((event) => event.type)).toEqual(["tool_start", "plan_mode_changed", "tool_start", "usage_update"]);
+  const events = ofMessage(assistant({ _channelModelId: "gpt-4o" }, [write]));
+  expect(events.map((event) => event.type)).toEqual(["tool_start", "usage_update"]);
   expect(events[0]).toMatchObject({ toolName: "Write", toolUseId: "t1", input: { file_path: "/a" } });
-  expect(events[3]).toMatchObject({ usage: { inputTokens: 15, outputTokens: 2, cacheReadTokens: 5 } });
+  expect(events[1]).toMatchObject({ usage: { inputTokens: 15, outputTokens: 2, cacheReadTokens: 5 } });
 });
 
 it.each([
@@ -45,6 +43,14 @@ it.each([
   ["an empty suggestion has no events", { type: "prompt_suggestion", suggestion: "" }, []],
 ])("%s", (_case, message, types) => {
   expect(ofMessage(message).map((event) => event.type)).toEqual(types);
+});
+
+it("doesn't report an agent's own planning as plan mode, since nothing is blocked", () => {
+  const change = { type: "plan_mode_changed" as const, sessionId: "s", active: true };
+  const eventsFrom = (source: "tool" | "permission") =>
+    streamPayloadToEvents({ kind: "velmora_event", event: { ...change, source } });
+  expect(eventsFrom("tool")).toEqual([]);
+  expect(eventsFrom("permission")).toHaveLength(1);
 });
 
 it("reports a streamed tool call when it begins and when it is complete", () => {

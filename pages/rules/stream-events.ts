@@ -95,10 +95,13 @@ function eventsOfVelmoraEvent(event: VelmoraEvent): SessionStreamEvent[] {
     case "exit_plan_mode_request":
     case "exit_plan_mode_resolved":
     case "enter_plan_mode":
-    case "plan_mode_changed":
     case "permission_mode_changed":
     case "model_resolved":
       return [event];
+    case "plan_mode_changed":
+      // An agent may also plan on its own account, and can still change everything then. "enter_plan_mode" tells when it
+      // can't.
+      return event.active && event.source === "tool" ? [] : [event];
     case "context_window":
       return [{ type: "usage_update", usage: { contextWindow: event.contextWindow } }];
     case "retry":
@@ -165,7 +168,6 @@ function eventsOfAssistant(message: MessageOf<"assistant">): SessionStreamEvent[
   const events: SessionStreamEvent[] = [];
   for (const block of message.message.content) {
     if (block.type !== "tool_use") continue;
-    if (block.name === "EnterPlanMode") events.push({ type: "plan_mode_changed", active: true });
     events.push({ type: "tool_start", toolName: block.name, toolUseId: block.id, input: block.input });
   }
   const { usage, model } = message.message;
