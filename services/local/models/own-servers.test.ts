@@ -11,3 +11,11 @@ test("a server that only counts what is new to it isn't taken for one that has d
   expect(isCut(4000, question, call, result(10))).toBe(true);
   expect(isCut(4000, question)).toBe(true);
 });
+
+test("a question that fills the context of an installed Ollama was cut off, even if it isn't much longer", () => {
+  const messages = [{ role: "user", content: "word ".repeat(8000) }];
+  expect([4095, 4096].map((readTokens) => sayCutOff("host", { messages }, readTokens) !== undefined)).toEqual([
+    false,
+    true,
+  ]);
+});

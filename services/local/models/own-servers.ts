@@ -16,6 +16,9 @@ export function sayTooLongAtFirst(host: string, { messages, input }: ModelBody):
 /** No server has a smaller context. */
 const LEAST_CONTEXT = 1000;
 
+/** What Ollama reads as installed, in older and newer versions. A question hardly ever has just this size by chance. */
+const INSTALLED_CONTEXTS = [2048, 4096];
+
 const PICTURE = /data:[\w/+.-]+;base64,[^"]+/g;
 
 /** Some servers drop the beginning of a long question without a word. */
@@ -25,11 +28,13 @@ export function sayCutOff(host: string, { messages, tools }: ModelBody, readToke
   const answered = messages.findLastIndex(({ role }: ModelBody) => role === "assistant");
   // Some servers keep what they have read, and only count what is new to them, such as the result of a tool.
   const isNew = answered >= 0 && readTokens < LEAST_CONTEXT + 1.5 * sizeOf(messages.slice(answered));
-  if (readTokens < LEAST_CONTEXT || isNew || readTokens * 3 > sent) return undefined;
+  // Servers count differently from this estimate, so only a large difference says something.
+  const leastRatio = INSTALLED_CONTEXTS.includes(readTokens) ? 1.5 : 3;
+  if (readTokens < LEAST_CONTEXT || isNew || readTokens * leastRatio > sent) return undefined;
   return `${host} 只读了 ${readTokens} 个 token，而这次发送了约 ${Math.round(sent / 1000)}000 个，前面的内容都被丢掉了，所以这个回答不可信。${LARGER_CONTEXT}`;
 }
 
-const NO_MEMORY = /requires more system memory|insufficient (?:system )?memory|out of memory/i;
+const NO_MEMORY = /requires more system memory|insufficient (?:system )?(?:memory|resources)|out of memory/i;
 
 export const sayNoMemory = (host: string, model: unknown, said: string): string | undefined =>
   NO_MEMORY.test(said)

@@ -22,7 +22,7 @@ const NO_MONEY = new RegExp(
   [
     "insufficient_quota",
     "insufficient_user_quota",
-    "user quota is not enough",
+    "quota is not enough",
     "billing_hard_limit",
     "exceeded_current_quota",
     '"code":"?1113\\b',
@@ -34,6 +34,7 @@ const NO_MONEY = new RegExp(
     "free tier of the model has been exhausted",
     "credit balance is too low",
     "insufficient[ _]balance",
+    "balance is insufficient",
     "余额不足",
     "额度不足",
     "额度已用尽",

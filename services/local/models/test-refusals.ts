@@ -90,6 +90,16 @@ export const REFUSALS: readonly ProviderRefusal[] = [
   { by: "relay", cause: "no-money", step: error(403, "预扣费额度失败, 用户剩余额度: ¥0.01") },
   {
     by: "relay",
+    cause: "no-money",
+    step: error(403, "token quota is not enough, token remain quota: ¥0.01, need quota: ¥0.05"),
+  },
+  {
+    by: "relay",
+    cause: "no-money",
+    step: { status: 403, body: { code: 30001, message: "Sorry, your account balance is insufficient", data: null } },
+  },
+  {
+    by: "relay",
     cause: "used-up",
     step: error(429, "Rate limit exceeded: free-models-per-day. Add 10 credits to unlock 1000 free requests per day"),
   },
