@@ -19,6 +19,8 @@ import { changeWords } from "./fields.ts";
 
 /** The marks in a text that is read. For a formula, the part with its content may be left out. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
+/** A formula that isn't in the document, or with another content. It would become a text that looks like a formula. */
+const UNKNOWN_FORMULA = /\[公式\d+[：:]/;
 const MUST_STAY = /^(脚注|尾注|公式)/;
 
 export type Words = ReturnType<typeof createWords>;
@@ -53,6 +55,8 @@ export function createWords(document: WordDocument) {
     }
     let text = given;
     for (const [long, short] of formulas) text = text.replaceAll(long, short);
+    if (UNKNOWN_FORMULA.test(text))
+      throw new Problem("公式不能新写，内容也改不了。文档里已有的只写标记，如 [公式1]；别的写成普通文字。");
     const wanted = Array.from(text.matchAll(new RegExp(MARK, "g")), ([, name = ""]) => name);
     const units = wanted.flatMap((name) => {
       const node = nodes.get(name);

@@ -70,6 +70,7 @@ test("notes and formulas are put where the new text has their marks", () => {
 test.each<[string, WordOperation[], string]>([
   ["is forgotten", [{ op: "text", block: 1, with: "利润持平[脚注2]，均值[公式1]" }], "新文字里没有 [脚注1]"],
   ["is written twice", [{ op: "text", block: 1, with: "[脚注1][脚注1][脚注2][公式1]" }], "写了两次"],
+  ["is a new formula", [{ op: "text", block: 2, with: "即[公式2：x+y]" }], "公式不能新写"],
   ["isn't there", [{ op: "text", block: 2, with: "又[脚注3]" }], "没有 [脚注3]"],
   ["loses its place", [{ op: "replace", find: "增长，利润持平", with: "和支出" }], "看不出它在新文字里的位置"],
   ["would go to another sentence", [{ op: "replace", find: "，利润持平", with: "" }], "里有 [脚注2]"],
