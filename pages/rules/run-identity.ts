@@ -46,12 +46,12 @@ export function shouldApplyExternalRunStart(
 /** Takes over a run that had already begun when this page started to listen. */
 export function mergeRunStarted(
   state: RunState | undefined,
-  run: RunIdentity,
+  run: RunIdentity & Pick<RunState, "waitedMs">,
   lastCompleted: RunIdentity | undefined,
 ): RunState | undefined {
   if (lastCompleted && isRunAtOrAfter(lastCompleted, run)) return state;
   if (state && isRunAtOrAfter(state, run)) return adoptGeneration(state, run);
-  return freshRunState(state, run.startedAt, run.runGeneration);
+  return { ...freshRunState(state, run.startedAt, run.runGeneration), waitedMs: run.waitedMs };
 }
 
 /**

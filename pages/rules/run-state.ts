@@ -31,6 +31,9 @@ export interface RunState {
   /** `startedAt` and `runGeneration` identify the run. */
   startedAt?: number;
   runGeneration?: number;
+  /** Set while the run waits for the person's answer. This time isn't counted as work, nor are the earlier waits. */
+  waitsSince?: number;
+  waitedMs?: number;
   /** The context of the main agent's last turn: input, cache reads and cache writes. */
   inputTokens?: number;
   outputTokens?: number;
@@ -66,6 +69,12 @@ export function freshRunState(
     contextWindow: previous?.contextWindow,
     ...(runGeneration !== undefined && { runGeneration }),
   };
+}
+
+export function countWait(state: RunState, isWaiting: boolean, now: number): RunState {
+  const { waitsSince, waitedMs = 0 } = state;
+  if (isWaiting) return waitsSince === undefined ? { ...state, waitsSince: now } : state;
+  return waitsSince === undefined ? state : { ...state, waitsSince: undefined, waitedMs: waitedMs + now - waitsSince };
 }
 
 /** A failed compaction stays until the next one or the next run, so that the person sees it. */

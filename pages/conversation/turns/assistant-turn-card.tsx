@@ -37,7 +37,7 @@ import {
   readTurnUsage,
   segmentTurnBlocks,
 } from "./messages/turn-blocks.ts";
-import { INCOMPLETE, RunningTimer, RunSummaryLine, STOPPED } from "./run-summary.tsx";
+import { INCOMPLETE, RunningTimer, RunSummaryLine, type RunTime, STOPPED } from "./run-summary.tsx";
 import { ProcessGroup } from "./steps/process-group.tsx";
 import { TurnBlock } from "./steps/turn-block.tsx";
 import { TurnHeader } from "./turn-header.tsx";
@@ -51,7 +51,7 @@ export interface AssistantTurnCardProps {
   /** Whether the person has said something since this live turn began. */
   isPast?: boolean;
   /** If set, shows the elapsed time of the run, from its start if that is known. */
-  timer?: { startedAt?: number };
+  timer?: RunTime;
   /** Whether the person has stopped the run. */
   isStopped: boolean;
   /** Whether this is the last turn. */
@@ -85,7 +85,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
     <MessageItem from="assistant">
       <TurnHeader model={turn.model} createdAt={turn.createdAt} />
       <MessageContent>
-        {timer && <RunningTimer startedAt={timer.startedAt} />}
+        {timer && <RunningTimer {...timer} />}
         {!isLive && durationMs !== undefined && (
           <RunSummaryLine durationMs={durationMs} usage={usage} completed={hasWorked} />
         )}

@@ -27,7 +27,9 @@ interface RunPlaceholderProps {
 
 /** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
 export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPlaceholderProps) {
-  const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
+  const { isRunning, isQuiet, startedAt, waitsSince, waitedMs, model, retrying } = useAtomValue(
+    shownRunAtomFamily(sessionId),
+  );
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const hasSpoken = hasAnswer || (!isRunning && live.some(hasVisibleContent));
@@ -37,7 +39,7 @@ export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPla
   const content = (
     <MessageContent>
       {notice}
-      {isRunning && <RunningTimer startedAt={startedAt} />}
+      {isRunning && <RunningTimer startedAt={startedAt} waitsSince={waitsSince} waitedMs={waitedMs} />}
     </MessageContent>
   );
   if (goesOn) return content;

@@ -2,6 +2,7 @@
 import { useEffect, useState } from "react";
 import { CUT_SHORT, ShimmerText } from "../../rendering/parts/status-lines.tsx";
 import { sayDuration } from "../../rules/elapsed-time.ts";
+import type { RunState } from "../../rules/run-state.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import type { TurnUsage } from "./messages/turn-blocks.ts";
 
@@ -11,22 +12,26 @@ export const STOPPED = "已被用户中断";
 /** Shown below a turn that isn't whole, by how its run has ended. A paused one may go on. */
 export const INCOMPLETE: Record<string, string | undefined> = { max_tokens: CUT_SHORT, paused: "在这里暂停了" };
 
+export type RunTime = Pick<RunState, "startedAt" | "waitsSince" | "waitedMs">;
+
 /**
  * Has its own timer, so that nothing else is rendered again. Without `startedAt`, the time is counted from the first
  * rendering.
  */
-export function RunningTimer({ startedAt }: { startedAt?: number }) {
+export function RunningTimer({ startedAt, waitsSince, waitedMs = 0 }: RunTime) {
   const [elapsed, setElapsed] = useState(0);
   useEffect(() => {
     const start = startedAt ?? Date.now();
-    const update = () => setElapsed(Date.now() - start);
+    const update = () => setElapsed(Math.max(0, (waitsSince ?? Date.now()) - start - waitedMs));
     update();
     const timer = setInterval(update, 1000);
     return () => clearInterval(timer);
-  }, [startedAt]);
+  }, [startedAt, waitsSince, waitedMs]);
   return (
     <p data-agent-running="" className="text-ink-soft text-xs leading-5 tabular-nums">
-      <ShimmerText active>正在执行，用时 {sayDuration(elapsed)}</ShimmerText>
+      <ShimmerText active>
+        {waitsSince === undefined ? "正在执行" : "等你答复"}，用时 {sayDuration(elapsed)}
+      </ShimmerText>
     </p>
   );
 }

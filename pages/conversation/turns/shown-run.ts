@@ -10,12 +10,23 @@ import { sessionFamily } from "../../state/session-cells.ts";
 export const shownRunAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(
     (get) => {
-      const { running, startedAt, model, retrying, isCompacting, compactInFlight, contextCompaction } =
-        get(runStateAtomFamily(sessionId)) ?? {};
+      const {
+        running,
+        startedAt,
+        waitsSince,
+        waitedMs,
+        model,
+        retrying,
+        isCompacting,
+        compactInFlight,
+        contextCompaction,
+      } = get(runStateAtomFamily(sessionId)) ?? {};
       return {
         isRunning: running === true,
         isStopped: get(stoppedByUserAtom).has(sessionId),
         startedAt,
+        waitsSince,
+        waitedMs,
         model,
         retrying,
         isCompacting,

@@ -80,6 +80,19 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+it("counts the time in which a run waits for the person, however many questions it asks", async () => {
+  // It has already waited for two seconds when the page opens.
+  start({ runs: [{ sessionId: "a", startedAt: Date.now() - 5000, runGeneration: 3, workedMs: 3000 }] });
+  await settle();
+  const ask = (requestId: string) => tell("a", { type: "permission_request", request: permission(requestId) });
+  const answer = (requestId: string) => tell("a", { type: "permission_resolved", requestId, behavior: "allow" });
+  for (const step of [() => ask("r1"), () => ask("r2"), () => answer("r1"), () => answer("r2"), () => {}]) {
+    step();
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect(runStateOf("a")).toMatchObject({ waitsSince: undefined, waitedMs: 182_000 });
+});
+
 describe("the state from before the page was opened", () => {
   it("is restored: the run, its question, its queue, and whether the person has stopped it", async () => {
     const input = { sessionId: "a", userMessage: "然后呢", channelId: "c", queueMessageId: "q1" };

@@ -13,6 +13,7 @@ import { followBrowserNotice } from "./reminders.ts";
 import { handleQueueChanged, handleQueuedMessageStarted, handleStreamComplete, handleStreamError } from "./run-end.ts";
 import { loadCurrentState } from "./start-loads.ts";
 import { dispatchStreamEvent } from "./stream-dispatcher.ts";
+import { followWaits } from "./waiting-time.ts";
 
 const PRUNE_INTERVAL = 15_000;
 
@@ -27,6 +28,7 @@ export function installAgentListeners(store: Store): () => void {
   const context = createListenerContext(store, isWindowsPlatform());
   const coalescer = createStreamEventCoalescer({ dispatch: (event) => dispatchStreamEvent(context, event) });
   const unsubscribers = [
+    followWaits(store),
     keepPreviewsUpToDate(store, () => store.get(currentAgentSessionIdAtom)),
     pageBridge.onAgentQueueChanged((...change) => handleQueueChanged(context, ...change)),
     pageBridge.onAgentQueuedMessageStatus((status) => handleQueuedMessageStarted(context, status)),

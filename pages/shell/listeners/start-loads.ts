@@ -32,7 +32,9 @@ async function loadActiveRuns({ store, completedRuns }: ListenerContext, flushSt
   const runs = await pageBridge.listActiveAgentSessionSnapshots();
   flushStream();
   batch(store, (_get, set) => {
-    for (const { messages, ...run } of runs) {
+    for (const { messages, workedMs, ...identity } of runs) {
+      const waitedMs = workedMs === undefined ? undefined : Date.now() - identity.startedAt - workedMs;
+      const run = { ...identity, waitedMs };
       if (messages) {
         set(agentMessagesAtom, (all) =>
           setMapKey(all, run.sessionId, catchUp(all.get(run.sessionId) ?? [], messages, run.startedAt)),

@@ -95,6 +95,7 @@ function startExternalRun(
     running: true,
     model: modelId ?? state?.model,
     startedAt,
+    waitedMs: undefined,
     ...(runGeneration !== undefined && { runGeneration }),
   });
   changeMessages(set, sessionId, (messages) => appendOnce(messages, firstMessageOf(event)));

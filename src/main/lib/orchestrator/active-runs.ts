@@ -52,7 +52,9 @@ export class ActiveRuns {
   listActiveSessionSnapshots(): AgentSessionSnapshot[] {
     return [...this.#runs.values()]
       .filter((run) => !run.stop.aborted)
-      .map(({ sessionId, startedAt, runGeneration }) => ({ sessionId, startedAt, runGeneration }));
+      .map(({ sessionId, startedAt, runGeneration, clock }) => {
+        return { sessionId, startedAt, runGeneration, workedMs: clock?.elapsedMs() };
+      });
   }
 
   getLivePermissionMode(sessionId: string): VelmoraPermissionMode | undefined {
