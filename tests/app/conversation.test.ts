@@ -250,9 +250,11 @@ it("offers to continue after the core was killed", async () => {
   await app.restart();
   await button("取消任务").waitFor();
   await answers().getByText("还在写").waitFor();
+  await answers().getByText("在这里暂停了").waitFor();
   await app.service.script({ text: "写完了" });
   await button("继续任务").click();
   await answers().getByText("写完了").waitFor();
   await isRunning(false);
+  expect(await answers().getByText("在这里暂停了").count()).toBe(0);
   expect(await texts(people())).toEqual(["写很久"]);
 });
