@@ -10,29 +10,20 @@ import { sessionFamily } from "../../state/session-cells.ts";
 export const shownRunAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(
     (get) => {
-      const {
-        running,
-        startedAt,
-        waitsSince,
-        waitedMs,
-        model,
-        retrying,
-        isCompacting,
-        compactInFlight,
-        contextCompaction,
-      } = get(runStateAtomFamily(sessionId)) ?? {};
+      const run = get(runStateAtomFamily(sessionId));
+      const { isCompacting, contextCompaction } = run ?? {};
       return {
-        isRunning: running === true,
+        isRunning: run?.running === true,
         isStopped: get(stoppedByUserAtom).has(sessionId),
-        startedAt,
-        waitsSince,
-        waitedMs,
-        model,
-        retrying,
+        startedAt: run?.startedAt,
+        waitsSince: run?.waitsSince,
+        waitedMs: run?.waitedMs,
+        model: run?.model,
+        retrying: run?.retrying,
         isCompacting,
         contextCompaction,
         /** True during a compaction, which has its own progress display. */
-        isQuiet: isCompacting === true || (compactInFlight === true && contextCompaction !== undefined),
+        isQuiet: isCompacting === true || (run?.compactInFlight === true && contextCompaction !== undefined),
       };
     },
     (a, b) => (Object.keys(a) as (keyof typeof a)[]).every((key) => Object.is(a[key], b[key])),

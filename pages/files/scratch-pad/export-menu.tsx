@@ -1,5 +1,4 @@
 // Exports the scratch pad as a Markdown file: to the session's folder, to the workspace, or to a selected location.
-
 import type { Editor } from "@tiptap/core";
 import { useAtomValue } from "jotai";
 import { FileDown } from "lucide-react";
@@ -45,9 +44,8 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
         const name = exportFileName(new Date());
         const place = await findPlace(name);
         if (!place) return;
-        await pageBridge.exportScratchPad(markdown, place, isFile ? "" : name);
+        const path = await pageBridge.exportScratchPad(markdown, place, isFile ? "" : name);
         // The folder of a work isn't listed among the project's files.
-        const path = isFile ? place : `${place}/${name}`;
         toast.success(`已导出 ${baseName(path)}`, {
           action: { label: "打开文件夹", onClick: () => void showInFolder(path) },
         });

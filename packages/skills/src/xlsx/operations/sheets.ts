@@ -1,5 +1,4 @@
 // Operations on whole sheets.
-
 import { isMarkupTable, parseMarkupTable } from "@velmora/documents/markup-table.ts";
 import { percentFormat, readMoment, readNumber } from "@velmora/documents/workbook/values.ts";
 import * as z from "zod/mini";
