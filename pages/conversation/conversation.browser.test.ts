@@ -501,6 +501,12 @@ it("never breaks an amount or a date in a table, and lets a wide table scroll", 
   expect([lines[0], lines[2], lines[4]]).toEqual([1, 1, 1]);
   expect(Math.max(...lines)).toBeLessThan(4);
   expect(await drawn.evaluate((frame) => frame.scrollWidth > frame.clientWidth)).toBe(true);
+
+  // Its edge fades as long as there is more behind it.
+  const edge = () => drawn.evaluate((frame) => getComputedStyle(frame).maskImage);
+  await expect.poll(edge).toContain("gradient");
+  await drawn.evaluate((frame) => frame.scrollTo({ left: frame.scrollWidth }));
+  await expect.poll(edge).toBe("none");
 });
 
 async function openGuide(...steps: CompanionStep[]): Promise<void> {
