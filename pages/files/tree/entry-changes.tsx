@@ -3,9 +3,9 @@ import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { baseName, parentDirectory, toAbsolutePath } from "../../rules/paths.ts";
+import { baseName, isSameOrInside, parentDirectory, toAbsolutePath } from "../../rules/paths.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
-import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
+import { saveBeforeLeaving } from "../unsaved-drafts.ts";
 import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
 
 /** Called for every file or folder that was moved or deleted. A deleted one has no new path. */
@@ -20,7 +20,7 @@ export async function renameEntry(
 ): Promise<string | undefined> {
   const siblings = await pageBridge.listDirectory(parentDirectory(path), access).catch(() => []);
   if (siblings.some((other) => other.name === name && other.path !== path)) return "同名文件已存在";
-  return saveBeforeLeaving(path)
+  return saveTextsIn(path)
     .then(() => pageBridge.renameFile(path, name, access))
     .then(
       async () => void (await onLeft?.(path, toAbsolutePath(parentDirectory(path), name))),
@@ -29,10 +29,7 @@ export async function renameEntry(
 }
 
 /** Saves unsaved changes first, because their file won't exist at this path afterwards. */
-async function saveBeforeLeaving(path: string): Promise<void> {
-  const outcomes = await saveUnsavedDrafts(path);
-  if (outcomes.some((outcome) => outcome !== "saved")) throw new Error("里面还有没保存的修改");
-}
+const saveTextsIn = (path: string) => saveBeforeLeaving((filePath) => isSameOrInside(path, filePath));
 
 /** Returns false if no folder was selected. */
 export async function moveEntries(paths: string[], access: FileAccess, onLeft?: PathListener): Promise<boolean> {
@@ -41,7 +38,7 @@ export async function moveEntries(paths: string[], access: FileAccess, onLeft?: 
     .catch((error) => report("移动失败", paths[0]!, error));
   if (!folder) return false;
   await changeEach(paths, "移动失败", async (path) => {
-    await saveBeforeLeaving(path);
+    await saveTextsIn(path);
     await pageBridge.moveFile(path, folder.path, access);
     await onLeft?.(path, toAbsolutePath(folder.path, baseName(path)));
   });

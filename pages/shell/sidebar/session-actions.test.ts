@@ -90,24 +90,48 @@ it.each<[string, () => Promise<unknown>]>([
   ["deleted", () => store.set(removeSessionAtom, "other", false)],
   ["moved", () => store.set(moveSessionAtom, "other", "p")],
   ["deleted with its workspace", () => store.set(deleteWorkspaceAtom, "q")],
-])("saves a file that is edited beside a session before that is %s", async (_what, change) => {
-  let hasChanges = true;
-  let known: string[] = [];
-  const saveNow = async () => {
-    hasChanges = false;
-    known = listed(({ workspaceId }) => workspaceId === "q");
-    return "saved" as const;
-  };
-  markUnsaved({
-    get hasChanges() {
-      return hasChanges;
-    },
-    unsaved: () => ({ filePath: "/q/a.md", content: "" }),
-    saveNow,
-  });
-  await change();
-  expect(known).toEqual(["other"]);
-  expect(listed(({ workspaceId }) => workspaceId === "q")).not.toContain("other");
+])(
+  "only saves what is typed in files beside a session before that is %s, and keeps it if that fails",
+  async (_what, change) => {
+    const inQ = () => listed(({ workspaceId }) => workspaceId === "q");
+    const saves: [string, string[]][] = [];
+    let isFull = true;
+    const type = (sessionId: string, filePath: string) => {
+      let hasChanges = true;
+      markUnsaved({
+        sessionId,
+        get hasChanges() {
+          return hasChanges;
+        },
+        unsaved: () => (hasChanges ? { filePath, content: "" } : undefined),
+        async saveNow() {
+          hasChanges = isFull;
+          saves.push([filePath, inQ()]);
+          return isFull ? "failed" : "saved";
+        },
+      });
+      return () => {
+        hasChanges = false;
+      };
+    };
+    const forgetUnrelated = type("parent", "/p/b.md");
+    type("other", "/q/a.md");
+    await change().catch((error) => expect(error.message).toContain("“a.md”里的修改没能保存"));
+    expect(inQ()).toEqual(["other"]);
+    isFull = false;
+    await change();
+    expect(inQ()).toEqual([]);
+    expect(saves).toEqual(Array(2).fill(["/q/a.md", ["other"]]));
+    forgetUnrelated();
+  },
+);
+
+it("deletes a session although a text in its own folder can't be saved", async () => {
+  store.set(sessionPathAtom, new Map([["other", "/works/other"]]));
+  const unsaved = () => ({ filePath: "/works/other/a.md", content: "" });
+  markUnsaved({ sessionId: "other", hasChanges: true, unsaved, saveNow: async () => "failed" });
+  await store.set(removeSessionAtom, "other", false);
+  expect(listed(() => true)).toEqual(["child", "parent"]);
 });
 
 it("renames the open tab together with its session", async () => {

@@ -2,7 +2,8 @@
 import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import { atom } from "jotai";
 import { moveToWorkspaceAtom } from "../../conversation/move-session.ts";
-import { saveUnsavedDrafts } from "../../files/unsaved-drafts.ts";
+import { saveBeforeLeaving } from "../../files/unsaved-drafts.ts";
+import { isSameOrInside } from "../../rules/paths.ts";
 import { closeSessionsAtom } from "../../state/close-sessions.ts";
 import { bumpMapKey } from "../../state/collections.ts";
 import { sessionSendCounterAtom } from "../../state/runs.ts";
@@ -10,7 +11,9 @@ import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
   delegatedChildrenAtom,
+  sessionPathAtom,
   sessionsByIdAtom,
+  workspacesAtom,
 } from "../../state/sessions.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 
@@ -43,14 +46,31 @@ export const archiveSessionAtom = atom(null, async (get, set, id: string) => {
   }
 });
 
+/** Returns an empty text for a session that works in a folder of the person's. */
+const ownFolderAtom = atom((get) => (id: string): string => {
+  const workspaceId = get(sessionsByIdAtom).get(id)?.workspaceId;
+  const workspace = get(workspacesAtom).find((candidate) => candidate.id === workspaceId);
+  return workspace?.externalPath ? "" : (get(sessionPathAtom).get(id) ?? "");
+});
+
 /**
- * Deletes the sub-sessions first, so that the others keep their parent if the core refuses. The files that are edited
- * beside a session can only be saved as long as it exists.
+ * Saves the files that are edited beside sessions before these are deleted, and rejects if that fails. `deletedFolder`
+ * and the folders of the sessions are deleted with them, so their files don't matter.
  */
-export const removeSessionAtom = atom(null, async (get, _set, id: string, withSubSessions: boolean) => {
-  await saveUnsavedDrafts();
+export const saveBesideDeletedAtom = atom(null, (get, _set, ids: readonly string[], deletedFolder?: string) => {
+  const folders = [deletedFolder ?? "", ...ids.map(get(ownFolderAtom))];
+  return saveBeforeLeaving(
+    (_path, sessionId) => ids.includes(sessionId),
+    (path) => folders.some((folder) => isSameOrInside(folder, path)),
+  );
+});
+
+/** Deletes the sub-sessions first, so that the others keep their parent if the core refuses. */
+export const removeSessionAtom = atom(null, async (get, set, id: string, withSubSessions: boolean) => {
   const followers = withSubSessions ? get(subSessionsAtom)(id).map((child) => child.id) : [];
-  for (const sessionId of [...followers, id]) await pageBridge.deleteAgentSession(sessionId);
+  const ids = [...followers, id];
+  await set(saveBesideDeletedAtom, ids);
+  for (const sessionId of ids) await pageBridge.deleteAgentSession(sessionId);
 });
 
 /**
@@ -58,8 +78,6 @@ export const removeSessionAtom = atom(null, async (get, _set, id: string, withSu
  * content of their composers. If one of them was open, it is opened again.
  */
 export const moveSessionAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
-  // Afterwards, the session has no access to the files of the workspace that it leaves.
-  await saveUnsavedDrafts();
   await set(moveToWorkspaceAtom, id, targetWorkspaceId);
   const moved = new Set(collectSessionTree(get(agentSessionsAtom), id).map((session) => session.id));
   const shown = get(sessionsByIdAtom).get(get(currentAgentSessionIdAtom) ?? "");

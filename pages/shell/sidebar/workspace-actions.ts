@@ -2,14 +2,15 @@
 import { atom } from "jotai";
 import { toast } from "sonner";
 import { createSessionAtom } from "../../conversation/create-session.ts";
-import { saveUnsavedDrafts } from "../../files/unsaved-drafts.ts";
+import { workspaceFilesPathsAtom } from "../../conversation/folders.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { baseName, parentDirectory } from "../../rules/paths.ts";
 import { together } from "../../state/follow-sessions.ts";
 import { defaultModelAtom } from "../../state/models.ts";
 import { mainViewAtom } from "../../state/navigation.ts";
-import { currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../../state/tab-navigation.ts";
+import { saveBesideDeletedAtom } from "./session-actions.ts";
 
 /** Switches to the workspace and shows its sessions. */
 export const switchWorkspaceAtom = atom(null, (get, set, id: string) => {
@@ -81,7 +82,14 @@ export const renameWorkspaceAtom = atom(null, async (_get, _set, id: string, raw
 /** The core also deletes the sessions of the workspace. A folder of the person's own stays, with what is typed there. */
 export const deleteWorkspaceAtom = atom(null, async (get, set, id: string) => {
   try {
-    await saveUnsavedDrafts();
+    const workspace = get(workspacesAtom).find((candidate) => candidate.id === id);
+    const hasOwnFolder = !workspace?.projectRootPath && !workspace?.externalPath;
+    const sessions = get(agentSessionsAtom).filter(({ workspaceId }) => workspaceId === id);
+    await set(
+      saveBesideDeletedAtom,
+      sessions.map((session) => session.id),
+      hasOwnFolder ? get(workspaceFilesPathsAtom).get(id) : undefined,
+    );
     await together({ get, set }, () => pageBridge.deleteAgentWorkspace(id));
   } catch (error) {
     console.error("[WorkspaceSelector] 删除项目失败:", error);
