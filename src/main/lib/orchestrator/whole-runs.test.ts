@@ -9,6 +9,7 @@ import type { RunOutcome } from "../run/contracts.ts";
 import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { saveWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
+import { saveStepsOfInterruptedRuns } from "./run-stages/interrupted-run.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "./test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "./test-scripted-adapter.ts";
 
@@ -679,6 +680,28 @@ test("a message whose program dies before it is stored begins after the next sta
   await next.agent.resumeAgent(id, next.page);
   expect(next.adapter.queries[0]?.prompt).toContain("结果是 42");
   expect(next.transcript(id)).toEqual(["user: 工作流已完成", "assistant: Done", "result: success"]);
+});
+
+test("the error of a run goes when the run goes on, also if a restart has saved further steps below it", async () => {
+  const dies: Script = ({ query }) => {
+    query.onDurablePending?.(true);
+    throw new Error("Agent runtime exited: 137");
+  };
+  using world = openTestWorld({ scripts: [dies] });
+  const [id, other] = [world.newSession(), world.newSession()];
+  for (const session of [id, other]) await world.send(session, "go", { userMessageUuid: "u1" });
+  const record = await RunRecord.open(recordFolder(join(getSdkConfigDir(), "sessions"), id));
+  record.admit({ runId: "r1", userMessageUuid: "u1", prompt: "go" });
+  const receipts = [{ entryId: "e1", message: answer("Step") }];
+  record.checkpoint({ sessionId: "p1", sessionFile: "f", lines: [], from: 0, receipts });
+  record.close();
+
+  const next = openTestWorld({ root: world.root, scripts: [reply("Done")] });
+  await saveStepsOfInterruptedRuns(next.sessions);
+  for (const session of [id, other]) await next.agent.resumeAgent(session, next.page);
+  const end = ["assistant: Done", "result: success"];
+  expect(next.transcript(id)).toEqual(["user: go", "assistant: Step", "result: paused", ...end]);
+  expect(next.transcript(other)).toEqual(["user: go", ...end]);
 });
 
 test("a compaction keeps a message that a crash has kept from the agent", async () => {

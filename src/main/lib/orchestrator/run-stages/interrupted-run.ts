@@ -43,11 +43,12 @@ export async function saveStepsOfInterruptedRuns(
   }
 }
 
-/** A killed run has left no result, so half of its answer would look like the whole. */
+/** A killed run has left no result, so half of its answer would look like the whole. A failed one ends with its error. */
 function markAsPaused(sessionId: string, transcripts: SessionTranscripts): void {
   for (const last of transcripts.latestMessages(sessionId)) {
     if (last.type === "system") continue;
-    if (last.type === "result" || isFromPerson(last)) return;
+    const isFailure = last.type === "assistant" && last.error;
+    if (last.type === "result" || isFailure || isFromPerson(last)) return;
     const usage = { input_tokens: 0, output_tokens: 0 };
     const end = { type: "result", subtype: "paused", terminal_reason: "paused", usage } as const;
     persistSDKMessages(transcripts, sessionId, [{ ...end, _createdAt: last._createdAt }]);

@@ -153,8 +153,8 @@ function findMessage(input: AgentSendMessageInput, sessions: SessionStore): RunM
   const text = rawUserMessage || userMessage;
   if (input.resumePending) {
     // The run goes on, so its error message is removed.
-    const [last] = sessions.latestMessages(sessionId);
-    if (last?.type === "assistant" && last.error && last.uuid) removeFailure(sessions, sessionId, last.uuid);
+    const failure = findFailure(sessions, sessionId);
+    if (failure) removeFailure(sessions, sessionId, failure);
     return { text };
   }
   if (retryOfErrorUuid) {
@@ -174,6 +174,15 @@ async function storeMessage(
   if (resumePending || retryOfErrorUuid) return;
   if (userMessageUuid && (await sessions.searchUserMessage(sessionId, userMessageUuid))) return;
   sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid!, writtenAt)]);
+}
+
+/** The uuid of the last run's error message. Steps that were only found after a restart stand below it. */
+function findFailure(sessions: SessionStore, sessionId: string): string | undefined {
+  for (const message of sessions.latestMessages(sessionId)) {
+    if (isFromPerson(message)) return undefined;
+    if (message.type === "assistant" && message.error) return message.uuid;
+  }
+  return undefined;
 }
 
 function removeFailure(sessions: SessionStore, sessionId: string, uuid: string): void {
