@@ -43,11 +43,10 @@ export interface OldWordFile {
   data: Buffer;
   /** The numbers that Word prints before paragraphs, such as "第三条 ", by the positions where these begin. */
   numbers: Map<number, string>;
-  /**
-   * Returns the positions in a list to which the header refers, such as those of notes. `size` is the number of further
-   * bytes in each entry.
-   */
-  places(list: number, size: number): number[];
+  /** Returns a list to which the header refers, such as that of notes. */
+  list(at: number): Buffer;
+  /** Returns such a list's positions in the text, each with `size` further bytes. */
+  entries(at: number, size: number): { place: number; more: Buffer }[];
 }
 
 export function openOldWord(bytes: Uint8Array): OldWordFile {
@@ -79,11 +78,14 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
     fields: new Map(),
     data,
     numbers: new Map(),
-    places: (at, size) => {
-      const places = list(at);
-      return Array.from({ length: Math.floor(Math.max(places.length - 4, 0) / (4 + size)) }, (_, index) =>
-        places.readUInt32LE(index * 4),
-      );
+    list,
+    entries: (at, size) => {
+      const entries = list(at);
+      const count = Math.floor(Math.max(entries.length - 4, 0) / (4 + size));
+      return Array.from({ length: count }, (_, index) => {
+        const start = (count + 1) * 4 + index * size;
+        return { place: entries.readUInt32LE(index * 4), more: entries.subarray(start, start + size) };
+      });
     },
   };
   if (file.isLocked) return file;

@@ -44,3 +44,32 @@ test("clauses have the numbers that Word writes before them", () => {
   });
   expect(oldWordText(file)).toBe("第一条 付款\n\n1.1 首付\n\n1.2 尾款\n\n第二条 验收\n\n完");
 });
+
+test("a comment names its author and the words that it is about, and text boxes and formulas stand in their places", () => {
+  const [body, comment, box] = ["付\b款\x05按\x13EMBED Equation.3\x14\x01\x15\r", "\x05改\v期\r", "框\r"];
+  /** `entries` are what the list stores for each position but the last. */
+  const list = (places: number[], ...entries: Buffer[]) =>
+    Buffer.concat([Buffer.from(Uint32Array.from(places).buffer), ...entries]);
+  const entry = (size: number, at: number, number: number) => {
+    const bytes = Buffer.alloc(size);
+    bytes.writeUInt32LE(number, at);
+    return bytes;
+  };
+  const file = oldWordOf(body + comment + box, undefined, {
+    lengths: [
+      [0x5c, comment.length],
+      [0x64, box.length],
+    ],
+    lists: [
+      [0xba, list([3, 9], entry(30, 26, 7))],
+      [0xc2, list([0, comment.length, comment.length])],
+      [0x1ba, words(1, "王".charCodeAt(0))],
+      [0x1c2, Buffer.concat([words(0xffff, 1, 10), entry(12, 4, 7)])],
+      [0x1ea, list([2, 9], entry(4, 0, 0))],
+      [0x1f2, list([3, 9])],
+      [0x1da, list([1, 9], entry(26, 0, 5))],
+      [0x25a, list([0, box.length], entry(22, 14, 5))],
+    ],
+  });
+  expect(oldWordText(file)).toBe("付[文本框：框]款[批注1]按[公式]\n\n批注1（王，关于“款”）：改 / 期");
+});

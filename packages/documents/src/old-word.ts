@@ -1,16 +1,26 @@
 // Reads the text of ".doc" files, as Word wrote them until 2003. Documents of WPS have the same format.
+import { commentLine } from "./comments.ts";
 import { type EdgedRow, showEdgedRows } from "./edged-rows.ts";
+import { readOldComments } from "./old-word-comments.ts";
 import { type OldWordFile, openOldWord } from "./old-word-file.ts";
 import { Problem } from "./problem.ts";
 import { symbolText } from "./word/signs.ts";
 
-/** For each kind of note, the place of its list in the file's header, and the number of further bytes in each entry. */
+/**
+ * For each kind of note, the place of its list in the file's header, and the number of further bytes in each entry. The
+ * next list says where the text of each note begins.
+ */
 const NOTES = { 脚注: [0xaa, 2], 尾注: [0x20a, 2], 批注: [0xba, 30] } as const;
+const NEXT_LIST = 8;
 /**
  * The list of headers and footers. Its first six entries are the lines between text and notes. After that, each section
  * has six entries.
  */
 const HEADS = { list: 0xf2, dividers: 6, isHead: [true, true, false, false, true, false] };
+/** The lists of text boxes, and of the shapes in the text. Both name a shape by its number. */
+const BOXES = { texts: 0x25a, textSize: 22, shape: 14, shapes: 0x1da, shapeSize: 26 };
+/** The character that stands for a shape. */
+const SHAPE = "\b";
 
 export function oldWordText(bytes: Uint8Array): string {
   let file: OldWordFile;
@@ -20,38 +30,78 @@ export function oldWordText(bytes: Uint8Array): string {
     throw new Problem("文件已损坏，或不是 Word 文件。请用户重新打开并另存为 .docx，再重试。", { cause });
   }
   if (file.isLocked) throw new Problem("文件有打开密码。请用户在 Word 或 WPS 里去掉密码，另存为 .docx 后重试。");
-  const marks = new Map<number, string>();
+  const marks: Marks = new Map();
   for (const [label, [list, size]] of Object.entries(NOTES))
-    for (const [index, place] of file.places(list, size).entries()) marks.set(place, `[${label}${index + 1}]`);
-  const { stories } = file;
-  const story = (name: keyof typeof stories) => readStory(file, stories[name], marks);
-  /** Each note begins with its mark. */
-  const notes = (name: keyof typeof stories, label: string) =>
-    story(name)
-      .join(" / ")
-      .split(/ ?\/? ?[\u0002\u0005]/)
-      .map((text) => text.trim())
-      .filter(Boolean)
-      .map((text, index) => `${label}${index + 1}：${text}`);
-  const lines = (name: keyof typeof stories, label: string) =>
-    [...new Set(story(name))].map((text) => `${label}：${text}`);
-  const heads = file.places(HEADS.list, 0).flatMap((place, index, places) => {
-    const [start, end] = [place, places[index + 1] ?? place].map((at) => stories.heads[0] + at) as [number, number];
-    const label = HEADS.isHead[index % 6] ? "页眉" : "页脚";
-    const text = index < HEADS.dividers ? "" : readStory(file, [start, end], marks).join(" / ");
-    return text ? [`${label}：${text}`] : [];
-  });
+    for (const [index, { place }] of file.entries(list, size).entries()) marks.set(place, `[${label}${index + 1}]`);
+  const boxes = placeBoxes(file, marks);
   const asides = [
-    ...new Set(heads),
-    ...notes("footnotes", "脚注"),
-    ...notes("endnotes", "尾注"),
-    ...notes("comments", "批注"),
-    ...lines("boxes", "文本框"),
+    ...new Set(headLines(file, marks)),
+    ...noteLines(file, marks, "footnotes", "脚注"),
+    ...noteLines(file, marks, "endnotes", "尾注"),
+    ...noteLines(file, marks, "comments", "批注"),
+    ...boxes,
   ];
-  return [...story("body"), asides.join("\n")]
+  return [...readStory(file, file.stories.body, marks), asides.join("\n")]
     .filter(Boolean)
     .join("\n\n")
     .replace(/[\u0002\u0005]/g, "");
+}
+
+type Marks = Map<number, string>;
+
+const inOneLine = (file: OldWordFile, range: [number, number], marks: Marks) =>
+  readStory(file, range, marks)
+    .join(" / ")
+    .replace(/\s*\n\s*/g, " / ");
+
+/** Returns the texts that follow each other in a story. `entries` say where each begins. */
+function readParts(
+  file: OldWordFile,
+  marks: Marks,
+  story: keyof OldWordFile["stories"],
+  entries: readonly { place: number }[],
+): string[] {
+  const [start, end] = file.stories[story];
+  return entries.map(({ place }, index) => {
+    const next = entries[index + 1];
+    return inOneLine(file, [start + place, next ? start + next.place : end], marks);
+  });
+}
+
+function headLines(file: OldWordFile, marks: Marks): string[] {
+  return readParts(file, marks, "heads", file.entries(HEADS.list, 0)).flatMap((text, index) => {
+    const label = HEADS.isHead[index % 6] ? "页眉" : "页脚";
+    return text && index >= HEADS.dividers ? [`${label}：${text}`] : [];
+  });
+}
+
+function noteLines(
+  file: OldWordFile,
+  marks: Marks,
+  story: "footnotes" | "endnotes" | "comments",
+  label: keyof typeof NOTES,
+): string[] {
+  const comments = story === "comments" ? readOldComments(file) : [];
+  return readParts(file, marks, story, file.entries(NOTES[label][0] + NEXT_LIST, 0)).flatMap((written, index) => {
+    // It begins with its mark.
+    const text = written.replace(/^[\u0002\u0005]?\s*/, "");
+    const { author, words } = comments[index] ?? {};
+    return text ? [commentLine(`${label}${index + 1}`, text, author, words && inOneLine(file, words, new Map()))] : [];
+  });
+}
+
+/** Adds the text boxes to the marks, where their shapes are. Returns those without a shape in the text. */
+function placeBoxes(file: OldWordFile, marks: Marks): string[] {
+  const shapes = file.entries(BOXES.shapes, BOXES.shapeSize);
+  const places = new Map(shapes.map(({ place, more }) => [more.readInt32LE(0), place]));
+  const boxes = file.entries(BOXES.texts, BOXES.textSize);
+  return readParts(file, marks, "boxes", boxes).flatMap((text, index) => {
+    const place = places.get(boxes[index]!.more.readInt32LE(BOXES.shape));
+    if (!text) return [];
+    if (place === undefined || file.text[place] !== SHAPE) return [`文本框：${text}`];
+    marks.set(place, `[文本框：${text}]`);
+    return [];
+  });
 }
 
 /** Returns the paragraphs of a text. A table counts as one paragraph, with a line for each row. */
@@ -92,7 +142,8 @@ function readStory(file: OldWordFile, [start, end]: [number, number], marks: Rea
       endTable();
       found.push(text.trim());
       text = "";
-    } else text += marks.get(place) ?? signOf(sign, file.symbols.get(place));
+    } else if (sign === "\x01" && /^\s*EMBED Equation/i.test(field?.order ?? "")) text += "[公式]";
+    else text += marks.get(place) ?? signOf(sign, file.symbols.get(place));
   }
   endTable();
   return [...found, text.trim()].filter(Boolean);

@@ -15,6 +15,19 @@ test("notes, line breaks and merged cells are read at their places", () => {
   expect(openDocumentText(openDocumentOf("text", body))).toBe("增长[脚注1]\n\n120 / 35\t\t900\n\n完\n\n脚注1：年鉴");
 });
 
+test("a comment names its author and the words that it is about, and the first page's own header is read", () => {
+  const comment =
+    '<office:annotation office:name="a"><dc:creator xmlns:dc="http://purl.org/dc/elements/1.1/">王</dc:creator><text:p>减半</text:p></office:annotation>';
+  const parts = openDocumentParts(
+    "text",
+    `付${comment}三成</text:p><text:p>首付<office:annotation-end office:name="a"/>。`,
+  );
+  const styles = `<office:document-styles${NAMES}><office:master-styles><style:master-page><style:header-first><text:p>编号 8</text:p></style:header-first></style:master-page></office:master-styles></office:document-styles>`;
+  expect(openDocumentText(zipOf({ ...parts, "styles.xml": styles }))).toBe(
+    "付三成\n\n首付[批注1]。\n\n页眉：编号 8\n批注1（王，关于“三成 首付”）：减半",
+  );
+});
+
 test("the empty end of a sheet isn't read", () => {
   const body =
     '</text:p></table:table-cell></table:table-row><table:table-row table:number-rows-repeated="1048575"><table:table-cell table:number-columns-repeated="16384"/></table:table-row><table:table-row><table:table-cell><text:p>末';

@@ -1,5 +1,6 @@
 // The text of OpenDocument files (.odt, .ods, .odp). They hold texts, numbers and dates as people see them.
 import { strFromU8, unzipSync } from "fflate";
+import { commentLine, readCommentedWords } from "./comments.ts";
 import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
 import { attribute, child, childElements, descendants, type Element, isElement, type Node, parseXml } from "./xml.ts";
@@ -8,11 +9,16 @@ import { attribute, child, childElements, descendants, type Element, isElement, 
 const MOST_REPEATED = 1000;
 const MOST_COLUMNS = 16_384;
 const NOTES: Partial<Record<string, string>> = { footnote: "脚注", endnote: "尾注" };
-const HEADS = { "style:header": "页眉", "style:footer": "页脚" } as const;
+/** The first page and those on the left may have others. */
+const HEADS = ["header", "header-first", "header-left", "footer", "footer-first", "footer-left"] as const;
 
 interface Beside {
   /** Notes and comments are added to this list. */
   asides: string[];
+  /** The words that each comment is about, by the comment's name. */
+  commented: ReadonlyMap<string, string>;
+  /** The marks of comments whose words haven't ended yet, also by name. */
+  marks: Map<string, string>;
   /** Returns the text of a chart or a formula. `name` is that of its folder. */
   objectText(name: string): string;
   /** Returns what is printed before a list item, such as "3. ". */
@@ -31,15 +37,17 @@ export function openDocumentText(bytes: Uint8Array): string {
   if (!body) throw new Problem("文件里没有内容，可能已损坏。请用户重新打开并另存一份，再重试。");
   const beside: Beside = {
     asides: [],
+    commented: readCommentedWords(body),
+    marks: new Map(),
     objectText: (name) => objectText(read(`${name.replace(/^\.\//, "")}/content.xml`)),
     numberOf: readPointNumbers([content, styles]),
   };
   const texts = bodyTexts(body, beside);
   const masters = childElements(child(styles, "office:master-styles"), "style:master-page");
   const heads = masters.flatMap((master) =>
-    (["style:header", "style:footer"] as const).flatMap((name) => {
-      const text = inOneLine(child(master, name), beside);
-      return text ? [`${HEADS[name]}：${text}`] : [];
+    HEADS.flatMap((name) => {
+      const text = inOneLine(child(master, `style:${name}`), beside);
+      return text ? [`${name.startsWith("header") ? "页眉" : "页脚"}：${text}`] : [];
     }),
   );
   const common = commonTexts(body, masters, beside);
@@ -140,9 +148,15 @@ function lineText(node: Node, beside: Beside): string {
       }
       if (isElement(part, "office:annotation")) {
         const number = beside.asides.filter((aside) => aside.startsWith("批注")).length + 1;
-        beside.asides.push(`批注${number}：${inOneLine(part, beside)}`);
-        return `[批注${number}]`;
+        const name = attribute(part, "office:name") ?? "";
+        const author = child(part, "dc:creator")?.textContent ?? "";
+        const words = beside.commented.get(name);
+        beside.asides.push(commentLine(`批注${number}`, inOneLine(part, beside), author, words));
+        if (words === undefined) return `[批注${number}]`;
+        beside.marks.set(name, `[批注${number}]`);
+        return "";
       }
+      if (isElement(part, "office:annotation-end")) return beside.marks.get(attribute(part, "office:name") ?? "") ?? "";
       if (isElement(part, "draw:text-box")) return `[文本框：${inOneLine(part, beside)}]`;
       return frameText(part, beside) ?? lineText(part, beside);
     })

@@ -30,6 +30,7 @@ export const NAMESPACES = {
   style: `${OPEN}:style:1.0`,
   presentation: `${OPEN}:presentation:1.0`,
   o: "urn:schemas-microsoft-com:office:office",
+  dc: "http://purl.org/dc/elements/1.1/",
   xlink: "http://www.w3.org/1999/xlink",
   xml: "http://www.w3.org/XML/1998/namespace",
 } as const;

@@ -1,5 +1,6 @@
 // What a Word document says: the words of each paragraph with all that stands between them, and tables with every cell in its
 // column.
+import { commentLine, readCommentedWords } from "../comments.ts";
 import { chartText, diagramTexts } from "../drawings.ts";
 import { attribute, child, childElements, type Element, isElement, type Node } from "../xml.ts";
 import { headingLevel, listBlocks, paragraphStyle, tableRows, type WordDocument } from "./document.ts";
@@ -114,10 +115,11 @@ export function createReader(document: WordDocument) {
         : Array.from(marks, ([node, mark]) => [mark.slice(1, -1), byId.get(attribute(node, "w:id"))] as const).filter(
             ([name]) => name.startsWith(label),
           );
+    const words = kind === "comments" && notes.length > 0 ? readCommentedWords(file.xml(file.main)) : undefined;
     return listed.flatMap(([name, note]) => {
       const text = note && inOneLine(note);
-      const author = attribute(note, "w:author");
-      return text ? [`${name}${author ? `（${author}）` : ""}：${text}`] : [];
+      const about = words?.get(attribute(note, "w:id") ?? "");
+      return text ? [commentLine(name, text, attribute(note, "w:author"), about)] : [];
     });
   }
 

@@ -123,6 +123,8 @@ export type OldLevel = [format: number, text: string, inDigits?: boolean];
 export function oldWordOf(
   text: string,
   looks: { characters?: OldLook[]; paragraphs?: OldLook[]; levels?: OldLevel[] } = {},
+  /** The lengths of texts behind the body, and lists. Their places in the header come first. */
+  more: { lengths?: [at: number, length: number][]; lists?: [at: number, list: Buffer][] } = {},
 ): Buffer {
   const START = 0x400;
   const content = Buffer.concat([Buffer.alloc(START), Buffer.from(text, "utf16le")]);
@@ -137,7 +139,9 @@ export function oldWordOf(
   );
   main.writeUInt16LE(0xa5ec, 0);
   main.writeUInt16LE(0x1200, 0x0a);
-  main.writeUInt32LE(text.length, 0x4c);
+  const { lengths = [], lists: others = [] } = more;
+  main.writeUInt32LE(text.length - lengths.reduce((sum, [, length]) => sum + length, 0), 0x4c);
+  for (const [at, length] of lengths) main.writeUInt32LE(length, at);
   let end = 0;
   const numbering = looks.levels ? oldListOf(looks.levels) : [Buffer.alloc(0), Buffer.alloc(0)];
   for (const [at, { length }] of [
@@ -146,6 +150,7 @@ export function oldWordOf(
     [0x102, lists[1]!],
     [0x2e2, numbering[0]!],
     [0x2ea, numbering[1]!],
+    ...others,
   ] as const) {
     main.writeUInt32LE(end, at);
     main.writeUInt32LE(length, at + 4);
@@ -154,7 +159,7 @@ export function oldWordOf(
   const pages = [lookPage(START, looks.characters ?? [], 1), lookPage(START, looks.paragraphs ?? [], 13)];
   const file = utils.cfb_new();
   utils.cfb_add(file, "WordDocument", Buffer.concat([main, ...pages]));
-  utils.cfb_add(file, "1Table", Buffer.concat([pieces, ...lists, ...numbering]));
+  utils.cfb_add(file, "1Table", Buffer.concat([pieces, ...lists, ...numbering, ...others.map(([, list]) => list)]));
   return write(file, { type: "buffer" }) as Buffer;
 }
 

@@ -99,9 +99,11 @@ const WORD: Case[] = [
     { endnotes: notes("endnote", "endnote") },
   ],
   [
-    "a comment",
-    line(text("增长"), run('<w:commentReference w:id="7"/>')),
-    ["增长", "批注7（王）：依据"],
+    "a comment on two paragraphs",
+    '<w:commentRangeStart w:id="7"/>' +
+      line(text("增长")) +
+      line(text("稳定"), '<w:commentRangeEnd w:id="7"/>', run('<w:commentReference w:id="7"/>')),
+    ["稳定[批注7]", "批注7（王，关于“增长 稳定”）：依据"],
     { comments: notes("comment", "comment") },
   ],
   [

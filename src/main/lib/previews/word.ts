@@ -7,6 +7,7 @@ import { readNumbers } from "@velmora/documents/word/numbering.ts";
 import { createReader } from "@velmora/documents/word/reader.ts";
 import { signText } from "@velmora/documents/word/signs.ts";
 import {
+  attribute,
   child,
   childElements,
   closest,
@@ -76,7 +77,11 @@ function writeSigns(parts: readonly Element[]): void {
     else if (isElement(node, "w:fldSimple") || isElement(node, "m:oMathPara")) replace(node, childElements(node));
   }
   for (const node of parts) {
-    const text = isElement(node, "m:oMath") ? formulaText(node) : signText(node);
+    const text = isElement(node, "m:oMath")
+      ? formulaText(node)
+      : isElement(node, "w:commentReference")
+        ? `[批注${attribute(node, "w:id")}]`
+        : signText(node);
     const { parentNode: parent } = node;
     if (text === undefined || !parent) continue;
     if (isElement(node, "w:t")) {
