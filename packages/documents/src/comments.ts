@@ -3,12 +3,15 @@ import { attribute, type Document, type Element, isElement, type Node } from "./
 
 const MOST_WORDS = 40;
 
-/** `words` are those that the comment is about. Of many, only the first and the last are shown. */
-export function commentLine(name: string, text: string, author = "", words = ""): string {
+/**
+ * `words` are those that the comment is about, or with the relation "靠近" only those next to it. Of many, only the first
+ * and the last are shown.
+ */
+export function commentLine(name: string, text: string, author = "", words = "", relation = "关于"): string {
   const about = words.replace(/\s+/g, " ").trim();
   const half = MOST_WORDS / 2;
   const shown = about.length > MOST_WORDS ? `${about.slice(0, half)}……${about.slice(-half)}` : about;
-  const who = [author, shown && `关于“${shown}”`].filter(Boolean).join("，");
+  const who = [author, shown && `${relation}“${shown}”`].filter(Boolean).join("，");
   return `${name}${who && `（${who}）`}：${text}`;
 }
 

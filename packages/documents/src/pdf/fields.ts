@@ -1,15 +1,21 @@
 // What people have written into a PDF: the fields of forms, ticks, words typed onto the page, and comments.
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
-import type { TextPiece } from "./lines.ts";
+import { commentLine } from "../comments.ts";
+import { layOutPage, type TextPiece } from "./lines.ts";
 
 /** The used part of the library's record, which has no type. `rect` contains the left, bottom, right and top side. */
 interface Annotation {
+  id: string;
   subtype: string;
   rect: [number, number, number, number];
   hidden?: boolean;
   textContent?: string[];
   contentsObj?: { str: string };
   titleObj?: { str: string };
+  /** The words that are highlighted, underlined or struck out. */
+  overlaidText?: string;
+  /** The comment that this one answers. */
+  inReplyTo?: string;
   fieldType?: string;
   fieldValue?: string | string[];
   checkBox?: boolean;
@@ -23,6 +29,8 @@ interface Annotation {
 
 const LARGEST_LETTERS = 12;
 const MOST_SHOWN_OPTIONS = 20;
+/** Of each line next to a note, so many characters are shown. */
+const NOTE_LINE = 18;
 
 /**
  * Adds the fields to the page's pieces of text, at the places where people see them. Comments are returned separately.
@@ -33,7 +41,8 @@ export async function addFields(
 ): Promise<{ pieces: TextPiece[]; comments: string[] }> {
   const all = [...pieces];
   const comments: string[] = [];
-  for (const annotation of (await page.getAnnotations()) as Annotation[]) {
+  const annotations = (await page.getAnnotations()) as Annotation[];
+  for (const annotation of annotations) {
     const { subtype, rect, hidden, contentsObj, titleObj } = annotation;
     if (hidden || subtype === "Link" || subtype === "Popup") continue;
     const lines =
@@ -48,12 +57,23 @@ export async function addFields(
           transform: [size, 0, 0, size, rect[0], y],
         });
       }
-    } else if (contentsObj?.str.trim())
-      comments.push(
-        `批注${titleObj?.str ? `（${titleObj.str}）` : ""}：${contentsObj.str.trim().replace(/\s*[\r\n]+\s*/g, " / ")}`,
-      );
+    } else if (contentsObj?.str.trim()) {
+      const text = contentsObj.str.trim().replace(/\s*[\r\n]+\s*/g, " / ");
+      const asked = annotations.find(({ id }) => id === annotation.inReplyTo) ?? annotation;
+      const [words, relation] = asked.overlaidText ? [asked.overlaidText] : [linesBeside(pieces, asked.rect), "靠近"];
+      comments.push(commentLine("批注", text, titleObj?.str, words, relation));
+    }
   }
   return { pieces: all, comments };
+}
+
+/** Returns how the lines next to a note begin. It often stands between two, or at the page's edge. */
+function linesBeside(pieces: readonly TextPiece[], [, bottom, , top]: Annotation["rect"]): string {
+  const beside = pieces.filter(({ transform: [, , , size = 0, , y = 0] }) => y + size > bottom && y < top);
+  return layOutPage(beside)
+    .split("\n")
+    .map((line) => line.trim().slice(0, NOTE_LINE))
+    .join(" / ");
 }
 
 function fieldLines(field: Annotation): string[] {

@@ -230,10 +230,12 @@ async function pdfWith(lines: readonly string[], add: (document: PDFDocument, pa
 }
 
 const annotate = (subtype: string, words: string, y: number) => (document: PDFDocument, page: PDFPage) => {
-  const Rect = [120, y, 220, y + 16];
+  const [left, right, top] = [120, 220, y + 16];
+  const Rect = [left, y, right, top];
   const Contents = PDFHexString.fromText(words);
+  const QuadPoints = [left, top, right, top, left, y, right, y];
   page.node.addAnnot(
-    document.context.register(document.context.obj({ Type: "Annot", Subtype: subtype, Rect, Contents })),
+    document.context.register(document.context.obj({ Type: "Annot", Subtype: subtype, Rect, Contents, QuadPoints })),
   );
 };
 
@@ -268,7 +270,16 @@ const PDFS: [name: string, make: () => Promise<Uint8Array>, texts: string[]][] =
     () => pdfWith(["Date:", "End"], annotate("FreeText", "3月1日", 698)),
     ["Date: 3月1日 End"],
   ],
-  ["a comment", () => pdfWith(["Total"], annotate("Text", "请核对", 698)), ["Total", "批注：请核对"]],
+  [
+    "a note beside a line",
+    () => pdfWith(["Total", "Paid"], annotate("Text", "请核对", 698)),
+    ["Total", "批注（靠近“Total”）：请核对"],
+  ],
+  [
+    "a comment on some words",
+    () => pdfWith(["Total in EUR incl. tax"], annotate("Highlight", "请核对", 698)),
+    ["批注（关于“incl. tax”）：请核对"],
+  ],
   [
     "cells that were written after the others",
     () =>
