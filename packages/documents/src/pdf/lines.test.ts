@@ -86,7 +86,7 @@ test("the two columns of a paper are read one after the other", () => {
 });
 
 test("the special characters for radicals are replaced by the usual characters", () => {
-  expect(layOutPage([piece("⼀⻓⻰", 0, 0)])).toBe("一长龙");
+  expect(layOutPage([piece("⼀⻓⻰⼾", 0, 0)])).toBe("一长龙户");
 });
 
 test.each([

@@ -216,9 +216,9 @@ const joinWords = (words: Line["words"]): Cell => ({
   words,
 });
 
-/** Simplified forms among the radicals, which Unicode doesn't lead back to their characters. */
+/** Radicals whose simplified characters Unicode doesn't name: it leads "⼾" back to the traditional "戶". */
 const RADICALS =
-  "⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻐钅⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟";
+  "⼾户⻧卤⻪黾⺒巳⺎兀⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻐钅⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟";
 
 /** Some programs write "⼀" and "⻓", the signs for radicals, where "一" and "长" are meant. Nobody would find these. */
 function toCharacters(text: string): string {
