@@ -10,8 +10,11 @@ export interface PageText {
   fault?: "empty" | "rubbish" | "broken";
 }
 
-/** Characters without a meaning. Some fonts don't tell which letters they draw. */
-const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\ue000-\uf8ff\ufffd]/g;
+/**
+ * Characters without a meaning, and those that hardly any text has. Some fonts don't tell which letters they draw, and
+ * then "年度" may become "蘹䗼".
+ */
+const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\u2a00-\u2aff\u3400-\u4dbf\ue000-\uf8ff\ufffd]/g;
 
 /** If a page can't be read, its fault is returned, so that the others can still be read. */
 export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
