@@ -13,8 +13,8 @@ test.each([
   ],
   [
     "joined cells, with the others in their columns",
-    "\\trowd\\cellx900\\cellx1800\\cellx2700\\pard\\intbl a{\\footnote\\pard 1}\\cell b\\tab b\\cell c\\cell\\row\\trowd\\cellx1800\\clvmrg\\cellx2700\\pard\\intbl d\\cell\\cell\\row\\pard end",
-    "a1\tb b\tc\nd\t\t（同上）\nend",
+    "\\trowd\\cellx900\\cellx1800\\cellx2700\\pard\\intbl a{\\*\\footnote\\pard n}\\cell b\\tab b\\cell c\\cell\\row\\trowd\\cellx1800\\clvmrg\\cellx2700\\pard\\intbl d\\cell\\cell\\row\\pard end",
+    "a[脚注1]\tb b\tc\nd\t\t（同上）\nend\n\n脚注1：n",
   ],
   ["spaces and line breaks", "a   b \\par\\par\\par\\par  c\r\nd", "a b\n\ncd"],
   [
@@ -22,8 +22,35 @@ test.each([
     "{\\fonttbl{\\f0 Arial;}}{\\*\\generator Word;}{\\field{\\*\\fldinst LINK}{\\fldrslt shown}} end",
     "shown end",
   ],
-  ["escapes", "\\{a\\}\\\\\\~\\-\\'e9", "{a}\\~-é"],
+  ["escapes", "\\{a\\}\\\\\\_b\\-\\'e9\\\nc", "{a}\\-bé\nc"],
   ["signs that have names", "\\ldblquote a\\rdblquote  1\\endash 2", "“a” 1–2"],
+  [
+    "deleted words, and copies for older programs",
+    "a{\\deleted b{\\footnote c}}{\\*\\shppict{\\pict 00}}{\\nonshppict{\\pict 00}}",
+    "a[图片]",
+  ],
+  [
+    "the heads of pages, and text boxes",
+    "{\\header\\pard a\\par b}{\\headerr a\\par b}{\\footer c}d{\\shp{\\*\\shpinst{\\sp{\\sn x}{\\sv 7}}{\\shptxt e\\par f}}{\\shprslt e}}",
+    "d[文本框：e / f]\n\n页眉：a / b\n页脚：c",
+  ],
+  [
+    "comments, with the words that they are about",
+    "a{\\*\\atrfstart 4}b{\\*\\atrfend 4}{\\*\\atnid W}{\\*\\atnauthor Wang}\\chatn{\\*\\annotation{\\*\\atnref 4}c}d{\\footnote\\ftnalt e}",
+    "ab[批注1]d[尾注1]\n\n尾注1：e\n批注1（Wang，关于“b”）：c",
+  ],
+  [
+    "fields of forms: ticks, with the usual state if nobody has changed them, and choices",
+    `${["1\\ffres1", "1\\ffres25\\ffdefres0", "1\\ffres25\\ffdefres1", "2\\ffres1{\\*\\ffl a}{\\*\\ffl b}"].map((field) => `{\\field{\\*\\fldinst ${field.startsWith("1") ? "FORMCHECKBOX" : "FORMDROPDOWN"}{\\*\\formfield\\fftype${field}}}{\\fldrslt}}`).join("")}`,
+    "☑☐☑b",
+  ],
+  ["ticks in a symbol font", "{\\fonttbl{\\f3\\fcharset2 Wingdings;}}{\\f3\\'fe\\u-3928?}a", "☑☐a"],
+  ["the base of pinyin", '{\\field{\\*\\fldinst EQ \\\\* "Font:x" \\\\o\\\\ad(\\\\s\\\\up 9(li),L)}}', "L"],
+  [
+    "formulas",
+    "{\\mmath{\\*\\moMath{\\mf{\\mnum{\\mr{\\f34 a+b}}}{\\mden{\\mr\\mscr0 2}}}}{\\mmathPict{\\pict 00}}}",
+    "[公式：(a+b)/2]",
+  ],
   ["Unicode with a substitute", "\\u20320?\\u22909\\'3f!", "你好!"],
   ["Unicode without a substitute", "\\uc0\\u20320 a\\u-10179 \\u-8704 ", "你a😀"],
   [

@@ -12,7 +12,10 @@ const COMMON = new Map(
 
 /** Returns undefined if the element is read like any other. */
 export function signText(part: Element): string | undefined {
-  if (isElement(part, "w:t")) return withSymbols(part);
+  if (isElement(part, "w:t")) {
+    const fonts = child(closest(part, "w:r"), "w:rPr", "w:rFonts");
+    return withSymbols(part.textContent ?? "", attribute(fonts, "w:ascii") ?? attribute(fonts, "w:hAnsi"));
+  }
   if (isElement(part, "w:sym"))
     return symbolText(attribute(part, "w:font"), Number.parseInt(attribute(part, "w:char") ?? "", 16)) ?? "";
   if (isElement(part, "w:noBreakHyphen")) return "-";
@@ -55,12 +58,10 @@ function tick(mark: Element | undefined): string {
   return mark && /^(1|true|on)$/.test(value) ? "☑" : "☐";
 }
 
-function withSymbols(text: Element): string {
-  const { textContent } = text;
-  const fonts = child(closest(text, "w:r"), "w:rPr", "w:rFonts");
-  const font = attribute(fonts, "w:ascii") ?? attribute(fonts, "w:hAnsi");
+/** Returns the text with the signs that people see if it is written in a symbol font. */
+export function withSymbols(text: string, font: string | undefined): string {
   // Word adds F000 to the codes of characters in symbol fonts.
-  return (textContent ?? "").replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => {
+  return text.replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => {
     const code = sign.charCodeAt(0);
     return symbolText(font ?? (code > 0xff ? "Symbol" : undefined), code) ?? sign;
   });
