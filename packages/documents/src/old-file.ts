@@ -15,11 +15,14 @@ export function hasStream(bytes: Uint8Array, name: string): boolean {
 /** Newer files are put into such a container as a whole when they get a password. */
 export const isLocked = (bytes: Uint8Array) => isOldFile(bytes) && hasStream(bytes, "EncryptedPackage");
 
+/** What old files contain. The list of contents is often at the end, which a broken download doesn't have. */
+const CONTENTS = ["WordDocument", "Workbook", "Book", "PowerPoint Document"];
+
 /** `extension` is the newer format that can be read in its place. */
 export function oldFileProblem(bytes: Uint8Array, extension: string): Problem {
-  return new Problem(
-    isLocked(bytes)
-      ? `文件有打开密码。请用户在 Office 里去掉密码，另存为 .${extension} 后重试。`
-      : `这是旧版格式的文件。请用户在 Office 里另存为 .${extension} 后重试。`,
-  );
+  const advice = `另存为 .${extension} 后重试。`;
+  if (isLocked(bytes)) return new Problem(`文件有打开密码。请用户在 Office 里去掉密码，${advice}`);
+  if (CONTENTS.some((name) => hasStream(bytes, name)))
+    return new Problem(`这是旧版格式的文件。请用户在 Office 里${advice}`);
+  return new Problem(`文件已损坏或不完整：可能没有下载完。请用户重新取得文件；如果 Office 能打开，${advice}`);
 }

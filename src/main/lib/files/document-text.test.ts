@@ -96,6 +96,7 @@ test.each([
   ["new.docx", "", "文件是空的（0 字节），还没有任何内容"],
   ["locked.xlsx", oldFileOf("EncryptedPackage"), /有打开密码/],
   ["old.docx", oldFileOf("Workbook"), /旧版格式/],
+  ["broken off.doc", Buffer.from("d0cf11e0a1b11ae1", "hex"), /不完整/],
   ["damaged.docx", "PK nothing", /./],
   ["damaged.pdf", "%PDF nothing", /./],
   ["damaged.doc", "no\0thing", /已损坏/],
