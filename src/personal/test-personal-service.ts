@@ -15,13 +15,14 @@ import type { PersonalDesktopServices } from "./desktop-account.ts";
 
 export const PASSWORD = "secret-pass-1";
 
-export async function openPersonalService() {
+/** By default, it ends with the test. */
+export async function openPersonalService(atEnd: (end: () => Promise<void>) => void = onTestFinished) {
   const root = mkdtempSync(join(tmpdir(), "velmora-personal-"));
   const dataDir = join(root, "local-service");
   const start = () => startLocalService({ dataDir, test: true, env: {} });
   let service: Awaited<ReturnType<typeof start>> | undefined = await start();
   configureVelmoraDataPaths(dataPathsBelow(root));
-  onTestFinished(async () => {
+  atEnd(async () => {
     await service?.close();
     rmSync(root, { recursive: true, force: true });
   });

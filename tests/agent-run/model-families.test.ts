@@ -3,7 +3,7 @@
 // another provider and back, and a delegated session. Also tests a chat with a search, and its title.
 import { join } from "node:path";
 import sharp from "sharp";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
 import { toolsOf } from "../../services/local/models/provider-rules.ts";
 import { generateTitle } from "../../src/main/lib/chat/chat-title.ts";
@@ -32,9 +32,8 @@ const thinking = "Let me see.";
 const call = (name: string, args: object): ModelStep => ({ thinking, tools: [{ name, args }] });
 
 test("no provider rejects a request", { timeout: 240_000 }, async () => {
-  for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  const { world, servers, choose, chat, close } = await openWorldOfOwnModels(FAMILIES);
-  using _removed = world;
+  await using program = await openWorldOfOwnModels(FAMILIES);
+  const { world, servers, choose, chat } = program;
 
   for (const [index, { protocol, model }] of FAMILIES.entries()) {
     const server = servers[index]!;
@@ -97,5 +96,4 @@ test("no provider rejects a request", { timeout: 240_000 }, async () => {
     requests.flatMap(({ refusal, path }) => (refusal ? [path, refusal] : [])),
   );
   expect(refusals).toEqual([]);
-  await close();
 });

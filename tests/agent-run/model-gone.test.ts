@@ -1,16 +1,15 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openWorldOfOwnModels } from "./own-models.ts";
 
 test("if a model is removed, new sessions use another one, but used sessions and scheduled tasks keep theirs", async () => {
-  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const [mine, other] = ["my-model", "other-model"];
   const family = { family: "local", protocol: "openai" } as const;
-  const { world, servers, modelsFile, choose, close } = await openWorldOfOwnModels([
+  await using program = await openWorldOfOwnModels([
     { ...family, model: mine },
     { ...family, model: other },
   ]);
-  using _removed = world;
+  const { world, servers, modelsFile, choose } = program;
   const chosen = choose(mine);
   const [begun, unused, task] = [world.newSession(), world.newSession(), world.newSession()];
   servers[0]!.push({ text: "Hello." });
@@ -30,5 +29,4 @@ test("if a model is removed, new sessions use another one, but used sessions and
   expect(world.transcript(begun).at(-1)).toBe(`error: 原来的模型不在了: ${gone}`);
   expect(world.transcript(unused)).toContain("assistant: I am the other.");
   expect(result).toContain(gone);
-  await close();
 });

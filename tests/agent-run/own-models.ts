@@ -1,6 +1,11 @@
 // A core with the person's own models: the real account, local service and agent, and a simulation of each provider.
+//
+//   await using program = await openWorldOfOwnModels([{ family: "local", protocol: "openai", model: "my-model" }]);
+//   program.servers[0]!.push({ text: "Hello." });
+//   await program.world.send(program.world.newSession(), "hi", program.choose("my-model"));
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { vi } from "vitest";
 import type { ModelProtocol } from "../../services/local/models/model-protocols.ts";
 import { type ModelServer, startModelServer } from "../../services/local/models/model-server.ts";
@@ -32,6 +37,7 @@ export interface OwnModel {
 }
 
 export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const servers: ModelServer[] = [];
   const providers: object[] = [];
   for (const { family, protocol, dialect, model: id, window: max_input_tokens } of models) {
@@ -46,7 +52,8 @@ export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
     });
   }
 
-  const service = await openPersonalService();
+  const ends = new AsyncDisposableStack();
+  const service = await openPersonalService((end) => ends.defer(end));
   const modelsFile = join(service.root, "local-service/models.json");
   writeFileSync(modelsFile, JSON.stringify({ providers }));
   vi.stubEnv("VELMORA_PERSONAL_API_URL", service.origin);
@@ -82,8 +89,19 @@ export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
       await runReply(conversationId, (signals) => sendMessage(question, page, signals));
       return getConversationMessages(conversationId).at(-1);
     },
-    async close() {
+    /** Adds a tool to those that all runs have. */
+    offer(tool: CustomToolDefinition) {
+      const { tools } = world.services;
+      const buildTools = tools.buildPiBuiltinTools;
+      tools.buildPiBuiltinTools = async (context) => {
+        const built = await buildTools(context);
+        return { ...built, tools: [...built.tools, tool] };
+      };
+    },
+    async [Symbol.asyncDispose]() {
       for (const server of servers) await server.close();
+      world[Symbol.dispose]();
+      await ends.disposeAsync();
     },
   };
 }

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import sharp from "sharp";
 import { Agent } from "undici";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
 import { toolsOf } from "../../services/local/models/provider-rules.ts";
 import { providerSays } from "../../services/local/models/test-refusals.ts";
@@ -16,18 +16,6 @@ import { until, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-ser
 import { type OwnModel, openWorldOfOwnModels } from "./own-models.ts";
 
 const OWN: OwnModel = { family: "local", protocol: "openai", model: "mistral-small:24b" };
-
-async function openProgram(models: OwnModel[]) {
-  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  const program = await openWorldOfOwnModels(models);
-  return {
-    ...program,
-    async [Symbol.asyncDispose]() {
-      await program.close();
-      program.world[Symbol.dispose]();
-    },
-  };
-}
 
 const call = (name: string, args: object): ModelStep => ({ tools: [{ name, args }] });
 
@@ -50,16 +38,14 @@ const TOOL_OF_SERVER = {
   execute: async () => ({ content: [] }),
 };
 
-test("no request of a session is refused, whatever has happened in it", { timeout: 60_000 }, async () => {
-  await using program = await openProgram([OWN, { family: "deepseek", protocol: "openai", model: "deepseek-flash" }]);
+test("no request of a session is refused, whatever has happened in it", async () => {
+  await using program = await openWorldOfOwnModels([
+    OWN,
+    { family: "deepseek", protocol: "openai", model: "deepseek-flash" },
+  ]);
   const { world, servers, choose, chat } = program;
   const [own, other] = servers;
-  const { tools } = world.services;
-  const buildTools = tools.buildPiBuiltinTools;
-  tools.buildPiBuiltinTools = async (context) => {
-    const built = await buildTools(context);
-    return { ...built, tools: [...built.tools, TOOL_OF_SERVER] };
-  };
+  program.offer(TOOL_OF_SERVER);
   const id = world.newSession({ workspaceId: WORKSPACE.id });
   const send = (text: string, model = OWN.model) => world.send(id, text, choose(model));
   const path = join(world.sessions.resolveAgentCwd(WORKSPACE, id)!, "a.png");
@@ -86,8 +72,8 @@ const LATE = { method: "POST", body: JSON.stringify({ messages: [{ role: "user",
 /** Where Node's own fetch finds its limits. */
 const FETCH_LIMITS = Symbol.for("undici.globalDispatcher.1");
 
-test("a model may take longer for its first word than other services may", { timeout: 60_000 }, async () => {
-  await using program = await openProgram([OWN]);
+test("a model may take longer for its first word than other services may", async () => {
+  await using program = await openWorldOfOwnModels([OWN]);
   const { world, servers, choose, chat } = program;
   servers[0]!.push({ delayMs: 4000 });
   const before = Reflect.get(globalThis, FETCH_LIMITS);
@@ -109,8 +95,8 @@ const WINDOW = 32_768;
 const SEARCH = { query: "浏览器 打开网页" };
 const CONTRACT = "甲方应当在收到货物后的三十日内付清全部货款，逾期按日支付违约金。".repeat(6);
 
-test("a window of 32,768 tokens is enough to read a long text and to work on", { timeout: 60_000 }, async () => {
-  await using program = await openProgram([{ ...OWN, window: WINDOW }]);
+test("a window of 32,768 tokens is enough to read a long text and to work on", async () => {
+  await using program = await openWorldOfOwnModels([{ ...OWN, window: WINDOW }]);
   const { world, servers, choose } = program;
   const toolsIn = (request = servers[0]!.requests.at(-1)!) =>
     toolsOf({ protocol: "openai", body: request.body }).map(({ name }) => name);

@@ -1,8 +1,7 @@
 // Tests the errors with which providers reject valid requests, during the tool calls of a session and in a chat. The
 // session continues if possible, otherwise the person is told what to do.
 import type { RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
-import { expect, test, vi } from "vitest";
-import type { ModelStep } from "../../services/local/models/model-server.ts";
+import { expect, test } from "vitest";
 import { providerSays, REFUSALS } from "../../services/local/models/test-refusals.ts";
 import { createConversation } from "../../src/main/lib/chat/conversation-index.ts";
 import { REFUSED_MESSAGE, REFUSED_RESULT } from "../../src/main/lib/run/refused-notes.ts";
@@ -14,21 +13,13 @@ const SEARCH = { tools: [{ name: "web_search", args: { query: "news" } }] };
 const LONG = "words ".repeat(20_000);
 
 async function openProgram() {
-  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  const { world, servers, choose, chat, close } = await openWorldOfOwnModels([
-    { family: "local", protocol: "openai", model: MODEL },
-  ]);
+  const program = await openWorldOfOwnModels([{ family: "local", protocol: "openai", model: MODEL }]);
+  const { world, servers, choose } = program;
   const server = servers[0]!;
-  let script: ModelStep[] = [];
-  server.push(...Array.from({ length: 500 }, () => () => script.shift() ?? { text: "There is no step." }));
   return {
     newSession: () => world.newSession(),
     /** Replaces the steps that haven't been requested, and returns those. */
-    play(...steps: ModelStep[]) {
-      const left = script;
-      script = steps;
-      return left;
-    },
+    play: server.replace,
     /** Returns the last line of the session. */
     async work(id: string, text: string) {
       await world.send(id, text, choose(MODEL));
@@ -36,14 +27,11 @@ async function openProgram() {
     },
     /** Returns the reply of the chat, or its error. */
     async chat(id: string, text: string) {
-      const reply = await chat(text, MODEL, id);
+      const reply = await program.chat(text, MODEL, id);
       return reply?.error ?? reply?.content;
     },
     lastAsked: () => JSON.stringify(server.requests.at(-1)!.body.messages),
-    async [Symbol.asyncDispose]() {
-      await close();
-      world[Symbol.dispose]();
-    },
+    [Symbol.asyncDispose]: program[Symbol.asyncDispose],
   };
 }
 
@@ -64,6 +52,7 @@ test("the errors of each provider, by cause", { timeout: 300_000 }, async () => 
     const unasked = cause in READS ? 1 : 0;
     const id = program.newSession();
     const isTooLong = cause === "too-long";
+    if (isTooLong) play({ text: "Read." });
     if (isTooLong) await work(id, LONG);
     play(CALL, step, ...(isTooLong ? [{ text: "A summary." }] : []), { text: "Done." });
     expect.soft(await work(id, isTooLong ? LONG : "look"), what).toMatch(READS[cause] ?? /^assistant: Done\.$/);
@@ -99,6 +88,7 @@ test("a limit that a summary doesn't lift is named", async () => {
   await using program = await openProgram();
   const { play, work, chat } = program;
   const id = program.newSession();
+  play({ text: "Read." });
   await work(id, LONG);
   const limit = providerSays("gpt", "too-long", 429);
   play(limit, { text: "A summary." }, limit);

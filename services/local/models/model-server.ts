@@ -66,6 +66,8 @@ export interface ModelServer {
   url: string;
   requests: ModelRequest[];
   push(...steps: ScriptedStep[]): void;
+  /** Plays these steps in place of those that no request has taken yet, and returns the latter. */
+  replace(...steps: ScriptedStep[]): ScriptedStep[];
   /** Steps that no request has taken yet. */
   pending(): number;
   close(): Promise<void>;
@@ -98,6 +100,7 @@ export async function startModelServer(
     url: await listen(server),
     requests,
     push: (...steps) => void queue.push(...steps),
+    replace: (...steps) => queue.splice(0, queue.length, ...steps),
     pending: () => queue.length,
     close: () => closeServer(server),
   };
