@@ -1,4 +1,5 @@
-// Shows what will be sent with the next message: its files and a quote, and the paths that are attached to the session.
+// Shows what will be sent with the next message: its files and a quote. The folders that are attached to the session are
+// always shown.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";
 import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
@@ -13,13 +14,13 @@ import {
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { SINGLE_CLICKS } from "../../ui/single-clicks.ts";
 import { AttachedPathChip } from "./attachments/attached-path.tsx";
+import { shownPathsAtomFamily } from "./attachments/new-files.ts";
 import {
   findEarlierAttachments,
   removePendingAttachment,
   replaceWithEditedImage,
   writeClipboardDraft,
 } from "./attachments/pending-attachments.ts";
-import { attachedPathsAtomFamily } from "./attachments/session-attachments.ts";
 import { QuoteChip } from "./quotes/quote-chip.tsx";
 
 /** If there are more files than this, the tray shows their number. */
@@ -29,7 +30,7 @@ const MANY = 4;
 export function useTraySize(sessionId: string): number {
   const quotes = useAtomValue(quotedSelectionAtom).has(sessionId) ? 1 : 0;
   const pending = useAtomValue(sessionPendingAttachmentsAtomFamily(sessionId)).length;
-  return useAtomValue(attachedPathsAtomFamily(sessionId)).length + pending + quotes;
+  return useAtomValue(shownPathsAtomFamily(sessionId)).length + pending + quotes;
 }
 
 interface ComposerTrayProps {
@@ -40,7 +41,7 @@ interface ComposerTrayProps {
 }
 
 export function ComposerTray({ sessionId, trigger, onOpenList }: ComposerTrayProps) {
-  const paths = useAtomValue(attachedPathsAtomFamily(sessionId));
+  const paths = useAtomValue(shownPathsAtomFamily(sessionId));
   const pending = useAtomValue(sessionPendingAttachmentsAtomFamily(sessionId));
   const quote = useAtomValue(quotedSelectionAtom).get(sessionId);
   const setQuotes = useSetAtom(quotedSelectionAtom);

@@ -13,7 +13,8 @@ import { removeMapKey } from "../../state/collections.ts";
 import { sessionInitialMessageAtom } from "../../state/composer.ts";
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { until } from "../../state/until.ts";
-import { saveAttachments } from "../composer/attachments/save-attachments.ts";
+import { newFilesAtomFamily, toSentAttachment } from "../composer/attachments/new-files.ts";
+import { nameFiles, type SavedAttachments, saveAttachments } from "../composer/attachments/save-attachments.ts";
 import { isHeldBack, rememberSent } from "../content-review/content-review.ts";
 import { resumeSessionRun } from "../controls/pause-run.ts";
 import { backgroundRunStatusAtomFamily } from "../delegation/background-run-status.ts";
@@ -65,9 +66,20 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
     // refused.
     await until(store, sessionHistoryAtomFamily(sessionId), ({ isLoaded, isLoading }) => isLoaded && !isLoading);
     rememberSent(store, sessionId);
-    const message = createQueuedMessage(content.text, crypto.randomUUID(), Date.now(), content.quote, saved);
+    const files = withNewFiles(store, sessionId, saved);
+    const message = createQueuedMessage(content.text, crypto.randomUUID(), Date.now(), content.quote, files);
     handOver(store, session, message, content);
   });
+}
+
+function withNewFiles(
+  store: Store,
+  sessionId: string,
+  { attachments, additionalDirectories }: SavedAttachments,
+): SavedAttachments {
+  const known = new Set(attachments.map(({ targetPath }) => targetPath));
+  const added = store.get(newFilesAtomFamily(sessionId)).filter((path) => !known.has(path));
+  return nameFiles([...added.map(toSentAttachment), ...attachments], additionalDirectories);
 }
 
 /** "继续", said to a paused task, does what the button does. */

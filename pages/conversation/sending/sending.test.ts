@@ -21,6 +21,7 @@ import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { serveFakeComposer } from "../../testing/fake-composer.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
+import { shownPathsAtomFamily } from "../composer/attachments/new-files.ts";
 import { retryLastMessage } from "../controls/retry-reply.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
 import { sessionFoldersAtomFamily } from "../folders.ts";
@@ -95,6 +96,22 @@ describe("a message", () => {
     ]);
     expect(draft()).toBe("还有");
     expect(store.get(sessionPendingAttachmentsAtomFamily(ID)).map(({ id }) => id)).toEqual(["b"]);
+  });
+
+  it("names a file that was attached to the session, but only once", async () => {
+    acceptRuns();
+    store.set(agentSessionsAtom, [{ ...core.data.sessions[0]!, attachedFiles: ["/w/照片.jpg"] }]);
+    const shown = () => store.get(shownPathsAtomFamily(ID)).length;
+    expect(shown()).toBe(1);
+    for (const text of ["看照片", "还有呢"]) {
+      write(text);
+      await sendComposerMessage(store, ID);
+      await settle();
+      expect(shown()).toBe(0);
+    }
+    const messages = [...sent(), ...sent("submitOrEnqueueAgentMessage")].map(({ rawUserMessage }) => rawUserMessage);
+    const named = "<attached_files>\n- 照片.jpg: /w/照片.jpg\n</attached_files>\n\n";
+    expect(messages).toEqual([`${named}看照片`, "还有呢"]);
   });
 
   it.each([

@@ -43,7 +43,7 @@ export async function syncWithCore(store: Store, sessionId: string): Promise<voi
 }
 
 function followRun(state: RunState | undefined, run: AgentSessionSnapshot): RunState {
-  if (state?.startedAt !== run.startedAt) return freshRunState(state, run.startedAt, run.runGeneration);
+  if (state?.startedAt !== run.startedAt) return freshRunState(state, run);
   return state.backgroundWaiting ? state : { ...state, running: true, runGeneration: run.runGeneration };
 }
 

@@ -19,7 +19,12 @@ export interface SavedAttachments {
   additionalDirectories: string[];
 }
 
-const NOTHING: SavedAttachments = { fileReferenceBlock: "", attachments: [], additionalDirectories: [] };
+/** `attachments` are the files to name, in the order of their names in the message. */
+export function nameFiles(attachments: SentAttachment[], additionalDirectories: string[] = []): SavedAttachments {
+  const lines = attachments.map(({ filename, targetPath }) => `- ${filename}: ${targetPath}\n`);
+  const fileReferenceBlock = lines.length > 0 ? `<attached_files>\n${lines.join("")}</attached_files>\n\n` : "";
+  return { fileReferenceBlock, attachments, additionalDirectories };
+}
 
 /**
  * Returns null if the message can't be sent. In this case the person has already been told, and nothing has changed.
@@ -29,7 +34,7 @@ export async function saveAttachments(
   workspace: AgentWorkspace | undefined,
   attachments: PendingAttachment[],
 ): Promise<SavedAttachments | null> {
-  if (attachments.length === 0) return NOTHING;
+  if (attachments.length === 0) return nameFiles([]);
   if (!workspace) {
     toast.warning("暂时无法发送附件", { description: uiCopy.attachmentNeedsWorkspace });
     return null;
@@ -49,12 +54,7 @@ export async function saveAttachments(
     return null;
   }
   const sent = [...referenced.map((file) => toSent(file, file.filename, file.sourcePath!)), ...saved];
-  const lines = sent.map(({ filename, targetPath }) => `- ${filename}: ${targetPath}\n`);
-  return {
-    fileReferenceBlock: `<attached_files>\n${lines.join("")}</attached_files>\n\n`,
-    attachments: sent,
-    additionalDirectories: uniqueNonEmptyStrings(referenced.map((file) => parentDirectory(file.sourcePath!))),
-  };
+  return nameFiles(sent, uniqueNonEmptyStrings(referenced.map((file) => parentDirectory(file.sourcePath!))));
 }
 
 interface FileContent {
