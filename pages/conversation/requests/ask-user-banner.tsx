@@ -80,7 +80,8 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
       {questions.length > 1 && (
         <div className="mb-3 flex flex-wrap gap-1">
           {questions.map(({ header, multiSelect }, at) => {
-            const isAnswered = answerText(answerAt(draft, at)) !== "";
+            // The first option of the shown question may only be selected in advance.
+            const isAnswered = at !== index && answerText(answerAt(draft, at)) !== "";
             return (
               <button
                 // biome-ignore lint/suspicious/noArrayIndexKey: the questions of a request don't change

@@ -42,7 +42,10 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
   };
   const move = (steps: number) => {
     const count = options.length + 1;
-    const from = draft.focusedOptIdx < 0 && steps < 0 ? 0 : draft.focusedOptIdx;
+    // The first key already leads away from the option that was selected in advance.
+    const start =
+      draft.focusedOptIdx < 0 ? options.findIndex(({ label }) => selected.includes(label)) : draft.focusedOptIdx;
+    const from = start < 0 && steps < 0 ? 0 : start;
     const index = (from + steps + count) % count;
     goTo(index);
     // If several answers are allowed, the arrow keys only move and don't select.

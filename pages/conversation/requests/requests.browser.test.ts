@@ -171,7 +171,8 @@ it("handles only the keys that are meant for the card", async () => {
 it("allows several options to be selected with keys, and keeps an incomplete answer while another session is open", async () => {
   await ask(QUESTION);
   await page.getByRole("button", { name: "露天" }).waitFor();
-  await press("ArrowDown", "ArrowDown", "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Space");
+  expect(await page.getByLabel("已回答").count()).toBe(0);
+  await press("ArrowDown", "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Space");
   await page.locator('[data-active][data-session-id="press-release"]').click();
   await page.locator(".ProseMirror:focus").waitFor();
   await page.locator(`[data-active][data-session-id="${SESSION}"]`).click();
