@@ -82,6 +82,13 @@ describe("the title of a group of steps", () => {
     expect(titleOf([called("t", name, input)])).toBe(title);
   });
 
+  it("names the call that runs, of several that were made together", () => {
+    const calls = ["a", "b", "c"].map((name) => called(name, "Read", { path: name }));
+    expect(titleOf(calls)).toBe("正在读取 a");
+    expect(titleOf(calls, [["a"]])).toBe("正在读取 b");
+    expect(titleOf(calls, [["c"], ["a"]])).toBe("正在读取 b");
+  });
+
   it("describes the time after the last result, and the number of finished steps", () => {
     const failed = returned("t");
     expect(titleOf([tool], [["t"]])).toBe("操作已返回，正在整理下一步");

@@ -31,11 +31,17 @@ const RUNNING_TITLES: readonly RunningTitle[] = [
 export function getProcessGroupTitle(blocks: ContentBlock[], findResult: FindToolResult, isStreaming: boolean): string {
   const calls = blocks.filter((block) => block.type === "tool_use");
   if (!isStreaming) return calls.length > 0 ? `执行记录 · ${calls.length} 项操作` : "思考过程";
-  const running = calls.findLast((call) => !findResult(call.id));
+  const running = findRunningCall(calls, findResult);
   if (running) return titleOfRunningCall(running);
   const last = calls.at(-1);
   if (!last) return "正在分析任务";
   return hasFailed(last, findResult(last.id)) ? "操作遇到问题，正在处理" : "操作已返回，正在整理下一步";
+}
+
+/** Of several calls that were made together, a command runs before those that follow it. */
+function findRunningCall(calls: ToolUseBlock[], findResult: FindToolResult): ToolUseBlock | undefined {
+  const lastReturned = calls.findLastIndex((call) => findResult(call.id));
+  return calls[lastReturned + 1] ?? calls.findLast((call) => !findResult(call.id));
 }
 
 export function countFailures(blocks: ContentBlock[], findResult: FindToolResult): number {
