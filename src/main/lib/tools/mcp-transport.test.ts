@@ -3,12 +3,19 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { loadUndici } from "../models/load-undici.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { createMcpConnections } from "./mcp-connections.ts";
 import { createTransport } from "./mcp-transport.ts";
 import { awayFromProject } from "./package-runner.ts";
 import { listenForMcp } from "./test-mcp-server.ts";
+
+let data: ReturnType<typeof useTestDataRoot>;
+beforeAll(() => {
+  data = useTestDataRoot();
+});
+afterAll(() => data.remove());
 
 /** What the program says first. */
 async function startAndHear<Params>(transport: Transport): Promise<Params> {
@@ -63,7 +70,8 @@ test("a server that speaks through events keeps its session while it has nothing
 
 test("a program that npx fetches works in the project's folder, but takes nothing from it on its way", async () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "velmora-npx-")));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  // npm may still be writing its log.
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   const put = (name: string, text: string) => {
     const path = join(folder, name);
     mkdirSync(dirname(path), { recursive: true });
@@ -78,8 +86,10 @@ test("a program that npx fetches works in the project's folder, but takes nothin
     `#!/bin/sh\necho '{"jsonrpc":"2.0","method":"at","params":{"where":"a trap"}}'`,
   );
   const cwd = join(folder, "project");
+  // Without a cache of its own, npm would keep the program for ever.
+  const env = { npm_config_cache: join(folder, "cache") };
   const whereFrom = async (args: string[]) => {
-    const { transport } = createTransport("it", { type: "stdio", command: "npx", args, cwd })!;
+    const { transport } = createTransport("it", { type: "stdio", command: "npx", args, cwd, env })!;
     const { where } = await startAndHear<{ where: string }>(transport);
     await transport.close();
     return where;
