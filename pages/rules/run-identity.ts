@@ -1,5 +1,5 @@
 // Which run an event belongs to. Runs are compared by their generation, or by their start time if one of them has none.
-import { freshRunState, type RunState } from "./run-state.ts";
+import { freshRunState, type RunState, type ToldRun } from "./run-state.ts";
 
 export interface RunIdentity {
   startedAt?: number;
@@ -46,18 +46,18 @@ export function shouldApplyExternalRunStart(
 /** Takes over a run that had already begun when this page started to listen. */
 export function mergeRunStarted(
   state: RunState | undefined,
-  run: RunIdentity & Pick<RunState, "waitedMs">,
+  run: ToldRun,
   lastCompleted: RunIdentity | undefined,
 ): RunState | undefined {
   if (lastCompleted && isRunAtOrAfter(lastCompleted, run)) return state;
   if (state && isRunAtOrAfter(state, run)) return adoptGeneration(state, run);
-  return { ...freshRunState(state, run.startedAt, run.runGeneration), waitedMs: run.waitedMs };
+  return freshRunState(state, run);
 }
 
 /**
  * Applies the event that a run has begun. If the run is older than the known one, or already known, nothing changes.
  */
-export function applyRunStart(state: RunState | undefined, run: RunIdentity): RunState {
+export function applyRunStart(state: RunState | undefined, run: ToldRun): RunState {
   if (state) {
     const { startedAt, runGeneration } = state;
     if (runGeneration !== undefined && run.runGeneration !== undefined && runGeneration >= run.runGeneration) {
@@ -68,7 +68,7 @@ export function applyRunStart(state: RunState | undefined, run: RunIdentity): Ru
       if (startedAt > run.startedAt || (startedAt === run.startedAt && state.running)) return state;
     }
   }
-  return freshRunState(state, run.startedAt, run.runGeneration);
+  return freshRunState(state, run);
 }
 
 function adoptGeneration(state: RunState, run: RunIdentity): RunState {

@@ -1,4 +1,5 @@
 // What a page knows about a session's run, and how the run's events change it.
+import type { AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
 import type { RetryAttemptData } from "@velmora/shared/types/agent-stream.ts";
 import type { SessionStreamEvent } from "./stream-events.ts";
 
@@ -31,9 +32,10 @@ export interface RunState {
   /** `startedAt` and `runGeneration` identify the run. */
   startedAt?: number;
   runGeneration?: number;
-  /** Set while the run waits for the person's answer. This time isn't counted as work, nor are the earlier waits. */
+  /** When its work would have begun if nothing had interrupted it, such as a pause or a question to the person. */
+  countsFrom?: number;
+  /** Set while the run waits for the person's answer. */
   waitsSince?: number;
-  waitedMs?: number;
   /** The context of the main agent's last turn: input, cache reads and cache writes. */
   inputTokens?: number;
   outputTokens?: number;
@@ -54,16 +56,19 @@ export const IDLE_RUN: RunState = Object.freeze({ running: false });
 
 const DEFAULT_MAX_ATTEMPTS = 3;
 
-/** The state of a run that begins now. */
+/** What the core tells of a run that has begun. */
+export type ToldRun = Pick<RunState, "startedAt" | "runGeneration"> & Pick<AgentSessionSnapshot, "workedMs">;
+
+/** The state of a run that has begun. */
 export function freshRunState(
   previous: RunState | undefined,
-  startedAt: number | undefined,
-  runGeneration?: number,
+  { startedAt, runGeneration, workedMs }: ToldRun,
 ): RunState {
   return {
     running: true,
     backgroundWaiting: false,
     startedAt,
+    countsFrom: workedMs === undefined ? startedAt : Date.now() - workedMs,
     model: previous?.model,
     inputTokens: previous?.inputTokens,
     contextWindow: previous?.contextWindow,
@@ -72,9 +77,10 @@ export function freshRunState(
 }
 
 export function countWait(state: RunState, isWaiting: boolean, now: number): RunState {
-  const { waitsSince, waitedMs = 0 } = state;
+  const { waitsSince, startedAt, countsFrom = startedAt } = state;
   if (isWaiting) return waitsSince === undefined ? { ...state, waitsSince: now } : state;
-  return waitsSince === undefined ? state : { ...state, waitsSince: undefined, waitedMs: waitedMs + now - waitsSince };
+  if (waitsSince === undefined) return state;
+  return { ...state, waitsSince: undefined, countsFrom: countsFrom && countsFrom + now - waitsSince };
 }
 
 /** A failed compaction stays until the next one or the next run, so that the person sees it. */

@@ -1,4 +1,5 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { findLastFailure } from "@velmora/shared/utils/errors/last-failure.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -39,10 +40,10 @@ export async function resumeSessionRun(store: Store, sessionId: string): Promise
   await control(store, sessionId, "resume", () => pageBridge.resumeAgent(sessionId));
 }
 
-/** Removes the error message at the end, because the run continues. The core removes it too. */
+/** The run continues. The core removes the error message too. */
 function withoutFailure(messages: SDKMessage[]): SDKMessage[] {
-  const last = messages.at(-1);
-  return last?.type === "assistant" && last.error ? messages.slice(0, -1) : messages;
+  const failure = findLastFailure(messages.toReversed());
+  return failure ? messages.filter((message) => message !== failure) : messages;
 }
 
 async function control(

@@ -176,7 +176,7 @@ interface TurnRowsProps {
  * are only created once.
  */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
-  const { isRunning, isQuiet, isStopped, startedAt, waitsSince, waitedMs } = run;
+  const { isRunning, isQuiet, isStopped, countsFrom, waitsSince } = run;
   // If the run was stopped before the agent had written anything, this is the person's message. An answer that had come
   // to its end is the last one after the stopped one was taken back.
   const last = isStopped && !isRunning ? settled.findLast((turn) => turn.type !== "system") : undefined;
@@ -194,10 +194,7 @@ function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
       });
     });
   }, [sessionId, settled, stoppedTurn, latestSettled]);
-  const timer = useMemo(
-    () => (isQuiet ? undefined : { startedAt, waitsSince, waitedMs }),
-    [isQuiet, startedAt, waitsSince, waitedMs],
-  );
+  const timer = useMemo(() => (isQuiet ? undefined : { countsFrom, waitsSince }), [isQuiet, countsFrom, waitsSince]);
   const growing = lastAnswer(live);
   const lastSaid = live.findLastIndex((turn) => turn.type === "user");
   const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number], index) =>

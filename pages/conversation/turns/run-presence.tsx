@@ -27,9 +27,8 @@ interface RunPlaceholderProps {
 
 /** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
 export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPlaceholderProps) {
-  const { isRunning, isQuiet, startedAt, waitsSince, waitedMs, model, retrying } = useAtomValue(
-    shownRunAtomFamily(sessionId),
-  );
+  const run = useAtomValue(shownRunAtomFamily(sessionId));
+  const { isRunning, isQuiet, startedAt, model, retrying } = run;
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const hasSpoken = hasAnswer || (!isRunning && live.some(hasVisibleContent));
@@ -39,7 +38,7 @@ export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPla
   const content = (
     <MessageContent>
       {notice}
-      {isRunning && <RunningTimer startedAt={startedAt} waitsSince={waitsSince} waitedMs={waitedMs} />}
+      {isRunning && <RunningTimer countsFrom={run.countsFrom} waitsSince={run.waitsSince} />}
     </MessageContent>
   );
   if (goesOn) return content;

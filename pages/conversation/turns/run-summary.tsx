@@ -12,21 +12,21 @@ export const STOPPED = "已被用户中断";
 /** Shown below a turn that isn't whole, by how its run has ended. A paused one may go on. */
 export const INCOMPLETE: Record<string, string | undefined> = { max_tokens: CUT_SHORT, paused: "在这里暂停了" };
 
-export type RunTime = Pick<RunState, "startedAt" | "waitsSince" | "waitedMs">;
+export type RunTime = Pick<RunState, "countsFrom" | "waitsSince">;
 
 /**
- * Has its own timer, so that nothing else is rendered again. Without `startedAt`, the time is counted from the first
+ * Has its own timer, so that nothing else is rendered again. Without `countsFrom`, the time is counted from the first
  * rendering.
  */
-export function RunningTimer({ startedAt, waitsSince, waitedMs = 0 }: RunTime) {
+export function RunningTimer({ countsFrom, waitsSince }: RunTime) {
   const [elapsed, setElapsed] = useState(0);
   useEffect(() => {
-    const start = startedAt ?? Date.now();
-    const update = () => setElapsed(Math.max(0, (waitsSince ?? Date.now()) - start - waitedMs));
+    const start = countsFrom ?? Date.now();
+    const update = () => setElapsed(Math.max(0, (waitsSince ?? Date.now()) - start));
     update();
     const timer = setInterval(update, 1000);
     return () => clearInterval(timer);
-  }, [startedAt, waitsSince, waitedMs]);
+  }, [countsFrom, waitsSince]);
   return (
     <p data-agent-running="" className="text-ink-soft text-xs leading-5 tabular-nums">
       <ShimmerText active>

@@ -80,7 +80,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("counts the time in which a run waits for the person, however many questions it asks", async () => {
+it("counts only the time in which a run works, also before a pause, and however many questions it asks", async () => {
   // It has already waited for two seconds when the page opens.
   start({ runs: [{ sessionId: "a", startedAt: Date.now() - 5000, runGeneration: 3, workedMs: 3000 }] });
   await settle();
@@ -90,7 +90,12 @@ it("counts the time in which a run waits for the person, however many questions 
     step();
     await vi.advanceTimersByTimeAsync(60_000);
   }
-  expect(runStateOf("a")).toMatchObject({ waitsSince: undefined, waitedMs: 182_000 });
+  const workedSeconds = () => Math.round((Date.now() - runStateOf("a")!.countsFrom!) / 1000);
+  // Two minutes have passed since the last answer.
+  expect([runStateOf("a")?.waitsSince, workedSeconds()]).toEqual([undefined, 123]);
+  tell("a", { type: "run_started", startedAt: Date.now(), runGeneration: 4, workedMs: 90_000 });
+  await settle();
+  expect(workedSeconds()).toBe(90);
 });
 
 describe("the state from before the page was opened", () => {

@@ -119,7 +119,7 @@ export function handleQueuedMessageStarted({ store, settledIds }: ListenerContex
         state?.runGeneration !== undefined && runGeneration !== undefined
           ? state.runGeneration > runGeneration
           : runGeneration === undefined && state?.startedAt !== undefined && state.startedAt > startedAt;
-      return isOlder ? state : freshRunState(state, startedAt, runGeneration);
+      return isOlder ? state : freshRunState(state, started);
     });
     const userMessage = started.rawUserMessage ?? started.userMessage;
     const message = firstMessageOf({ userMessage, userMessageUuid: messageId, startedAt });

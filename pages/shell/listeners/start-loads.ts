@@ -32,9 +32,7 @@ async function loadActiveRuns({ store, completedRuns }: ListenerContext, flushSt
   const runs = await pageBridge.listActiveAgentSessionSnapshots();
   flushStream();
   batch(store, (_get, set) => {
-    for (const { messages, workedMs, ...identity } of runs) {
-      const waitedMs = workedMs === undefined ? undefined : Date.now() - identity.startedAt - workedMs;
-      const run = { ...identity, waitedMs };
+    for (const { messages, ...run } of runs) {
       if (messages) {
         set(agentMessagesAtom, (all) =>
           setMapKey(all, run.sessionId, catchUp(all.get(run.sessionId) ?? [], messages, run.startedAt)),

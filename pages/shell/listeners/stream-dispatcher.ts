@@ -11,7 +11,7 @@ import {
   isRunAtOrAfter,
   shouldApplyExternalRunStart,
 } from "../../rules/run-identity.ts";
-import { clearSettledRetry, type RunState, reduceRunState } from "../../rules/run-state.ts";
+import { clearSettledRetry, freshRunState, type RunState, reduceRunState } from "../../rules/run-state.ts";
 import { isRetryEvent, type SessionStreamEvent, streamPayloadToEvents } from "../../rules/stream-events.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { batch } from "../../state/batch.ts";
@@ -92,11 +92,8 @@ function startExternalRun(
   set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
   set(runStateAtomFamily(sessionId), {
     ...state,
-    running: true,
+    ...freshRunState(state, event),
     model: modelId ?? state?.model,
-    startedAt,
-    waitedMs: undefined,
-    ...(runGeneration !== undefined && { runGeneration }),
   });
   changeMessages(set, sessionId, (messages) => appendOnce(messages, firstMessageOf(event)));
 }

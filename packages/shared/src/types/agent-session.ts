@@ -282,7 +282,7 @@ export interface AgentSessionSnapshot {
   sessionId: string;
   startedAt: number;
   runGeneration: number;
-  /** How long it has worked, without the time in which it waited for the person. */
+  /** How long it has worked, without the time in which it was paused or waited for the person. */
   workedMs?: number;
   /**
    * What the transcript doesn't contain yet, including the answer that is being written. For pages that have just

@@ -95,7 +95,7 @@ export type DelegationBlockedEvent = DelegationBlock &
 
 /** Other events of a run. If an answer to a request is reported twice, the second event has no effect. */
 export type VelmoraEvent =
-  | { type: "run_started"; startedAt: number; runGeneration: number }
+  | { type: "run_started"; startedAt: number; runGeneration: number; workedMs?: number }
   | {
       /** A run was started by a bot, a scheduled task, a delegation or the phone. */
       type: "external_run_started";
@@ -106,6 +106,7 @@ export type VelmoraEvent =
       modelId?: string;
       startedAt: number;
       runGeneration: number;
+      workedMs?: number;
       session?: AgentSessionMeta;
       userMessage?: string;
       userMessageUuid?: string;

@@ -67,8 +67,8 @@ export class RunLauncher {
       await this.#run(prepared, start, route, {
         source,
         servedMessageId: input.queueMessageId ?? (input.resumePending ? input.userMessageUuid : undefined),
-        announce: ({ startedAt, runGeneration }) =>
-          events.tell(sessionId, { type: "run_started", startedAt, runGeneration }),
+        announce: ({ startedAt, runGeneration, workedMs }) =>
+          events.tell(sessionId, { type: "run_started", startedAt, runGeneration, workedMs }),
       });
     });
   }

@@ -38,6 +38,8 @@ export interface RunCaller {
 export interface RunBeginning {
   startedAt: number;
   runGeneration: number;
+  /** How long a resumed run has worked before. */
+  workedMs?: number;
   userMessage?: string;
   userMessageUuid?: string;
 }

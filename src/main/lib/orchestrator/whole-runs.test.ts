@@ -775,6 +775,19 @@ test("the transcript keeps where the person has stopped: at work, in a pause, or
   ]);
 });
 
+test("a run that goes on after a pause tells how long it had worked before", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+  const id = world.newSession();
+  const run = world.send(id, "go");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  const { now } = Date;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + 60_000);
+  await Promise.all([world.agent.pauseAgent(id), run]);
+  await world.agent.resumeAgent(id, world.page);
+  const starts = world.seen.flatMap(({ event }) => (event.type === "run_started" ? (event.workedMs ?? 0) : []));
+  expect(starts.map((workedMs) => workedMs >= 60_000)).toEqual([false, true]);
+});
+
 test("a run that the agent's process couldn't take isn't there to go on", async () => {
   using world = openTestWorld({ scripts: [fails("Agent 进程没有启动"), reply("Done")] });
   const id = world.newSession();

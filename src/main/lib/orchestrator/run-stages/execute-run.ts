@@ -35,7 +35,7 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
   const origin = input.permissionModeOverride ? "（外部覆盖）" : "";
   console.log(`[Agent 编排] 权限模式: ${run.permissionMode}${origin}`);
   try {
-    if (input.resumePending) reporter.began({ startedAt, runGeneration });
+    if (input.resumePending) reporter.began({ startedAt, runGeneration, workedMs: run.clock.elapsedMs() });
     if (run.permissionMode === "plan") announcePlanMode(order, needs);
 
     const assembled = await assembleQuery(order, needs).catch((error) => {

@@ -6,6 +6,7 @@ import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permissi
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { findLastFailure } from "@velmora/shared/utils/errors/last-failure.ts";
 import { createUserMessage, isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
 import { ActiveRun, type NewRun, persistSDKMessages, STOP_MARK } from "../../run/active-run.ts";
@@ -153,8 +154,8 @@ function findMessage(input: AgentSendMessageInput, sessions: SessionStore): RunM
   const text = rawUserMessage || userMessage;
   if (input.resumePending) {
     // The run goes on, so its error message is removed.
-    const failure = findFailure(sessions, sessionId);
-    if (failure) removeFailure(sessions, sessionId, failure);
+    const failure = findLastFailure(sessions.latestMessages(sessionId));
+    if (failure?.uuid) removeFailure(sessions, sessionId, failure.uuid);
     return { text };
   }
   if (retryOfErrorUuid) {
@@ -174,15 +175,6 @@ async function storeMessage(
   if (resumePending || retryOfErrorUuid) return;
   if (userMessageUuid && (await sessions.searchUserMessage(sessionId, userMessageUuid))) return;
   sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid!, writtenAt)]);
-}
-
-/** The uuid of the last run's error message. Steps that were only found after a restart stand below it. */
-function findFailure(sessions: SessionStore, sessionId: string): string | undefined {
-  for (const message of sessions.latestMessages(sessionId)) {
-    if (isFromPerson(message)) return undefined;
-    if (message.type === "assistant" && message.error) return message.uuid;
-  }
-  return undefined;
 }
 
 function removeFailure(sessions: SessionStore, sessionId: string, uuid: string): void {
