@@ -46,17 +46,13 @@ test("a page without a head is read whole, and a long table keeps nobody else wa
       `<!doctype html><html><title>名单</title><body><table><tr><th>店<th>金额</tr>${rows}</table></body></html>`,
     );
   });
-  let longestWait = 0;
-  let last = performance.now();
-  const clock = setInterval(() => {
-    longestWait = Math.max(longestWait, performance.now() - last);
-    last = performance.now();
-  }, 20);
+  const before = process.threadCpuUsage();
   const { content } = await REAL_WEB.read(origin);
-  clearInterval(clock);
+  const { user } = process.threadCpuUsage(before);
   expect(content.match(/^\| 甲 \| 8 \|$/gm)).toHaveLength(1500);
   expect(content).toMatch(/^# 名单\n/);
-  expect(longestWait).toBeLessThan(1000);
+  // Another thread has done the work of almost half a second.
+  expect(user).toBeLessThan(100_000);
 });
 
 test("a page is asked for again when the site has just closed the connection", async () => {
