@@ -56,6 +56,13 @@ export const NAMES_PROGRAM = new RegExp(
 export const tellsOfItself = (args: Arguments) =>
   args.length > 0 && args.every((arg) => /^(?:-v|-V|-vV|-h|--?version|--?help)$/.test(arg));
 
+/** Settings of git that can name programs. Git ignores the case of their first part. */
+const GIT_PROGRAMS =
+  "core|pager|diff|filter|alias|credential|gpg|protocol|remote|browser|man|include|includeif|uploadpack".replace(
+    /[a-z]/g,
+    (letter) => `[${letter}${letter.toUpperCase()}]`,
+  );
+
 /** Programs that read whatever they are told. */
 const READERS = `
   ls ll la l dir vdir exa eza lsd cat tac head tail more nl wc cut tr paste join comm cmp diff
@@ -109,12 +116,19 @@ const RULES: Record<string, ReadingRule> = {
   info: { never: /^(?:-o|--(?:output|dribble))/ },
   "pydoc pydoc3": { never: /^-[wpbn]/ },
   perldoc: { never: /^-d/ },
-  "sort shuf iconv pandoc base64 base32": { never: /^(?:-[a-zA-Z]*o|--output)/ },
+  "sort shuf iconv base64 base32": { never: /^(?:-[a-zA-Z]*o|--(?:o|comp))/ },
+  pandoc: { never: /^(?:-[a-zA-Z]*[oFL]|--(?:o|filter|lua|pdf-engine|extract))/ },
   sdiff: { never: /^(?:-o|--output)/ },
   uniq: { judge: (args) => take(args, /^-[fsw]$/).rest.length < 2 },
   xxd: { judge: (args) => take(args, /^-[clsgoR]$/).rest.length < 2 },
   tee: { judge: (args) => args.every((arg) => /^(?:-|\/dev\/(?:null|stdout|stderr|tty)$)/.test(arg)) },
-  "rsync rename": { needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run|--list-only)$/ },
+  rename: { needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run)$/ },
+  rsync: {
+    needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run|--list-only)$/,
+    never: /^--rsync-p/,
+    judge: (args) =>
+      take(args, /^(?:-[a-zA-Z]*e|--rsh)$/).values.every((shell) => /^ssh(?: -(?:p ?\d+|i ?\S+))*$/.test(shell)),
+  },
   patch: { needs: /^--dry-run$/ },
   rclone: { reads: "ls lsd lsl lsf lsjson size check about cat listremotes tree version config/show" },
   "sed gsed": {
@@ -138,7 +152,8 @@ const RULES: Record<string, ReadingRule> = {
     // With "O", what is unpacked is only shown.
     judge: (args) =>
       /^-?(?:[a-zA-Z]*t[a-zA-Z]*|xz?Oz?f?)$/.test(args[0] ?? "") || has(args, /^(?:-t[a-zA-Z]*|--list)$/),
-    never: /^(?:-(?!xz?Oz?f?$)[a-zA-Z]*[xcru][a-zA-Z]*|--(?:extract|create|delete|to-command.*|checkpoint-action.*))$/,
+    never:
+      /^(?:-(?!xz?Oz?f?$)[a-zA-Z]*[xcruIF][a-zA-Z]*|--(?:extract|create|delete|(?:to-c|checkpoint-a|use-c|info-s|new-v|rsh|rmt).*))$/,
   },
   "gzip gunzip bzip2 bunzip2 xz unxz zstd unzstd lz4 brotli pigz": {
     needs: /^(?:-[a-z0-9]*[clt][a-z0-9]*|--(?:stdout|list|test|to-stdout))$/,
@@ -280,9 +295,10 @@ const RULES: Record<string, ReadingRule> = {
       lfs/ls-files|status|env|version|locks|logs lfs/track!`,
     rehearses: "add clean push rm mv fetch prune pull commit worktree/prune",
     valued: GIT_VALUED,
-    // Settings behind "-c" can name programs, and so can some options.
-    never:
-      /^(?:--(?:output|ext-diff|lost-found|open-files-in-pager|upload-pack|exec|config-env)\b|-O.|(?:core|pager|diff|filter|alias|credential|gpg|protocol|remote|browser|man|include|includeIf)\.\S+=(?!(?:cat|less|true|false|\d*)$))/,
+    // Settings behind "-c" can name programs, and so can some options, which may be shortened.
+    never: new RegExp(
+      String.raw`^(?:--(?:outp|ext|lost|op|upl|exe|config-e|rece)|-O.|(?:${GIT_PROGRAMS})\.\S+=(?!(?:cat|less|true|false|\d*)$))`,
+    ),
     judge: gitReads,
   },
   gh: {
