@@ -146,11 +146,11 @@ function TimeField({ value, onChange }: { value: string | undefined; onChange(ti
 }
 
 function DateTimeField({ value, onChange }: { value: number | undefined; onChange(time: number | undefined): void }) {
-  const { typed, handlers } = useTyped((text) => {
+  const { typed, handlers } = useTyped((text, isDone) => {
     const time = parseDateTimeLocalValue(text);
     // A task with a past date would run immediately, which people don't expect.
-    if (time && time < Date.now()) toast.error("这个时刻已经过去", { description: HOW_TO_RUN_NOW });
-    else onChange(time);
+    if (!time || time >= Date.now()) onChange(time);
+    else if (isDone) toast.error("这个时刻已经过去", { description: HOW_TO_RUN_NOW });
   });
   return (
     <TextField
@@ -163,17 +163,25 @@ function DateTimeField({ value, onChange }: { value: number | undefined; onChang
   );
 }
 
+const TYPING_PAUSE_MS = 1000;
+
 /**
- * Applies the typed text when the field loses the focus, because an incomplete value must not be saved. While typing
- * "30", the field contains 3; and while typing a date, it may contain a time at which the task would run immediately.
+ * Applies the typed text after a pause in the typing, because an incomplete value must not be saved: while typing "30",
+ * the field contains 3. An emptied field, or a date in the past, may still be completed. So they only count when the
+ * field loses the focus: `isDone` is true then.
  */
-function useTyped(take: (text: string) => void) {
+function useTyped(take: (text: string, isDone: boolean) => void) {
   const [typed, setTyped] = useState<string>();
   const commit = () => {
     setTyped(undefined);
-    if (typed !== undefined) take(typed);
+    if (typed !== undefined) take(typed, true);
   };
   const leave = useEffectEvent(commit);
+  const pause = useEffectEvent(() => typed && take(typed, false));
+  useEffect(() => {
+    const timer = typed && setTimeout(() => pause(), TYPING_PAUSE_MS);
+    return () => clearTimeout(timer || undefined);
+  }, [typed]);
   useEffect(() => {
     const end = () => leave();
     // Before the form saves a last time.

@@ -68,8 +68,8 @@ story("a task is saved automatically, tried, and reports its error", LONG, async
   expect((await tasksOf(app))[0]!.scheduledAt).toBeGreaterThan(Date.now());
   await time.blur();
   await page.getByText("这个时刻已经过去").waitFor();
+  // What is complete is saved after a pause, since the page says that it saves by itself.
   await time.fill("2999-01-01T08:00");
-  await time.blur();
   await expect.poll(() => tasksOf(app)).toMatchObject([{ scheduledAt: new Date("2999-01-01T08:00").getTime() }]);
   await page.getByRole("combobox", { name: "运行频率" }).click();
   await page.getByRole("option", { name: "每月定点" }).click();
