@@ -60,7 +60,7 @@ test("cells read as their type and style say", async () => {
   );
   expect(preview?.text.split("\n")).toEqual(["[表1]", ...cases.map(([, text]) => text)]);
   expect(preview?.html).toContain(
-    '<tr><th class="office-row-heading">1</th><td>场地 &lt;b&gt;&#39;</td><td></td><td></td></tr>',
+    '<tr><th class="office-row-heading">2</th><td>场地 &lt;b&gt;&#39;</td><td></td><td></td></tr>',
   );
   expect(preview?.html).not.toContain("office-preview-notice");
 

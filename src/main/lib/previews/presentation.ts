@@ -11,7 +11,9 @@ export function convertPresentation(bytes: Uint8Array, title: string): OfficeCon
     const notes = notesText(deck, slide);
     return { label: `幻灯片 ${index + 1}`, lines: [...slideLines(deck, slide), ...(notes ? [`备注：${notes}`] : [])] };
   });
-  const notices = deck.slides.length > MAX_SLIDES ? [`仅显示前 ${MAX_SLIDES} 页幻灯片`] : [];
+  // Otherwise, people would take this for the look of their slides.
+  const notices = ["这里只列出幻灯片里的文字，版面和图片请用默认应用打开查看"];
+  if (deck.slides.length > MAX_SLIDES) notices.push(`仅显示前 ${MAX_SLIDES} 页幻灯片`);
   const body = slides.map(({ label, lines }) => section(label, lines)).join("");
   return {
     kind: "presentation",

@@ -1,6 +1,6 @@
 // Shows the first rows of a workbook as tables.
 import type { OfficePackage } from "@velmora/documents/office-package.ts";
-import { readSheets, type ShownSheet } from "@velmora/documents/workbook/shown-sheets.ts";
+import { readSheets, type ShownRow, type ShownSheet } from "@velmora/documents/workbook/shown-sheets.ts";
 import { element, emptyNote, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
 
 const MAX_SHEETS = 8;
@@ -8,7 +8,7 @@ const MAX_ROWS = 200;
 const MAX_COLUMNS = 40;
 
 interface Beginning {
-  rows: string[][];
+  rows: ShownRow[];
   hasMoreRows: boolean;
   hasMoreColumns: boolean;
 }
@@ -35,7 +35,7 @@ export async function convertSpreadsheet(book: OfficePackage, title: string): Pr
   });
   const lines = sheets.flatMap(({ name, rows, notes }) => [
     `[${name}]`,
-    ...rows.map((row) => row.join("\t")),
+    ...rows.map(({ texts }) => texts.join("\t")),
     ...notes,
   ]);
   return {
@@ -45,26 +45,27 @@ export async function convertSpreadsheet(book: OfficePackage, title: string): Pr
   };
 }
 
-/** Empty rows are left out and don't count for the limit. */
+/** Empty rows are left out and don't count for the limit. The others keep their numbers. */
 async function readBeginning(sheet: ShownSheet): Promise<Beginning> {
-  const rows: string[][] = [];
+  const rows: ShownRow[] = [];
   let hasMoreColumns = false;
-  for await (const { texts } of sheet.rows()) {
+  for await (const { number, texts } of sheet.rows()) {
     if (rows.length === MAX_ROWS) return { rows, hasMoreRows: true, hasMoreColumns };
     hasMoreColumns ||= texts.length > MAX_COLUMNS;
     const shown = texts.slice(0, MAX_COLUMNS);
-    if (shown.some((text) => text.trim())) rows.push(shown.slice(0, shown.findLastIndex(Boolean) + 1));
+    if (!shown.some((text) => text.trim())) continue;
+    rows.push({ number, texts: shown.slice(0, shown.findLastIndex(Boolean) + 1) });
   }
   return { rows, hasMoreRows: false, hasMoreColumns };
 }
 
-function table(rows: string[][]): string {
+function table(rows: ShownRow[]): string {
   if (rows.length === 0) return emptyNote("这个工作表没有可预览的数据");
-  const columns = Array.from({ length: Math.max(...rows.map((row) => row.length)) }, (_, column) => column);
+  const columns = Array.from({ length: Math.max(...rows.map(({ texts }) => texts.length)) }, (_, column) => column);
   const head = ["", ...columns.map(lettersOf)].map((letters) => element("th", letters));
-  const body = rows.map((row, index) => {
-    const cells = columns.map((column) => textElement("td", row[column] ?? ""));
-    return element("tr", element("th", String(index + 1), "office-row-heading") + cells.join(""));
+  const body = rows.map(({ number, texts }) => {
+    const cells = columns.map((column) => textElement("td", texts[column] ?? ""));
+    return element("tr", element("th", String(number), "office-row-heading") + cells.join(""));
   });
   const content = element("thead", element("tr", head.join(""))) + element("tbody", body.join(""));
   return element("div", element("table", content), "office-table-wrap");
