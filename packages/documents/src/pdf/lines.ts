@@ -1,7 +1,9 @@
 // Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
 // with a tab between their cells, also where a cell has several lines or none.
+
+import { findTables, type Rule } from "./cells.ts";
 import { placeLateCells } from "./late-cells.ts";
-import { type Cell, isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
+import { type Cell, connect, isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
 
 export interface TextPiece {
   str: string;
@@ -21,8 +23,29 @@ const MOST_ROWS_OF_HEAD = 2;
 /** Texts whose left edges are closer together than this belong to the same column. In the page's units. */
 const SAME_PLACE = 0.5;
 
-/** The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. */
-export function layOutPage(pieces: readonly TextPiece[]): string {
+/**
+ * The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. The
+ * rules are the lines that the page draws.
+ */
+export function layOutPage(pieces: readonly TextPiece[], rules: readonly Rule[] = []): string {
+  const { tables, texts } = findTables(pieces, rules);
+  const shown = texts.flatMap((text, index) => [layOutTexts(text), ...showCells(tables[index] ?? [])]);
+  return turnAround(toCharacters(shown.filter(Boolean).join("\n")));
+}
+
+/** A column of text among the cells, such as a page that is framed, isn't put into one line. */
+function showCells(table: readonly TextPiece[][][]): string[] {
+  return table.flatMap((row) => {
+    const cells = row.map((cell) => (cell.length > 0 ? layOutTexts(cell).split("\n") : []));
+    if (cells.some((cell) => cell.length > MOST_LINES_OF_CELL)) return cells.flat();
+    return cells
+      .map((cell) => cell.map((line) => line.replaceAll("\t", " ")).reduce(connect, ""))
+      .join("\t")
+      .trimEnd();
+  });
+}
+
+function layOutTexts(pieces: readonly TextPiece[]): string {
   const rows: Block[][] = [];
   for (const block of joinLines(placeLateCells(joinPieces(pieces)))) {
     const row = rows.at(-1);
@@ -45,7 +68,7 @@ export function layOutPage(pieces: readonly TextPiece[]): string {
     index = Math.max(end, index + 1);
   }
   // A first cell may be empty.
-  return toCharacters(shown.join("\n")).replace(/^\s*\n|\s+$/g, "");
+  return shown.join("\n").replace(/^\s*\n|\s+$/g, "");
 }
 
 function joinPieces(pieces: readonly TextPiece[]): Line[] {
@@ -220,10 +243,30 @@ const joinWords = (words: Line["words"]): Cell => ({
 const RADICALS =
   "⼾户⻧卤⻪黾⺒巳⺎兀⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻐钅⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟";
 
-/** Some programs write "⼀" and "⻓", the signs for radicals, where "一" and "长" are meant. Nobody would find these. */
+/**
+ * Some programs write "⼀" and "⻓", the signs for radicals, where "一" and "长" are meant, and "ﬁ" as one letter. Nobody
+ * would find these.
+ */
 function toCharacters(text: string): string {
-  return text.replace(/[\u2e80-\u2fdf]/g, (radical) => {
-    const at = RADICALS.indexOf(radical);
-    return at >= 0 && at % 2 === 0 ? RADICALS[at + 1]! : radical.normalize("NFKC");
+  return text.replace(/[\u2e80-\u2fdf\ufb00-\ufdff\ufe70-\ufefc]/g, (sign) => {
+    const at = RADICALS.indexOf(sign);
+    return at >= 0 && at % 2 === 0 ? RADICALS[at + 1]! : sign.normalize("NFKC");
   });
+}
+
+const HEBREW_OR_ARABIC = "[\\u0590-\\u08ff]";
+/** From the first to the last of these letters, with the signs at the ends of the line. */
+const LEFTWARDS = new RegExp(
+  `(?:^[^\\p{L}\\p{N}]+)?${HEBREW_OR_ARABIC}(?:[^\\t\\n]*${HEBREW_OR_ARABIC})?(?:[^\\p{L}\\p{N}]+$)?`,
+  "gmu",
+);
+
+/** Letters are drawn from left to right, also those that people read from right to left. */
+function turnAround(text: string): string {
+  return text.replace(LEFTWARDS, (part) =>
+    part
+      .match(/[\p{Script=Latin}\p{N}]+(?:[.,:/-][\p{Script=Latin}\p{N}]+)*|\P{M}\p{M}*|\p{M}/gu)!
+      .reverse()
+      .join(""),
+  );
 }

@@ -1,6 +1,7 @@
 // The text of a PDF's pages.
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { Problem } from "../problem.ts";
+import { readDrawn } from "./drawn.ts";
 import { addFields } from "./fields.ts";
 import { layOutPage } from "./lines.ts";
 
@@ -20,7 +21,7 @@ const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\u2a00-\u2aff\u3400-\u4
 export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
   const written = await readPieces(pdf, number).catch(() => undefined);
   if (!written) return { text: "", fault: "broken" };
-  const text = [layOutPage(written.pieces), ...written.comments].filter(Boolean).join("\n");
+  const text = [layOutPage(written.pieces, written.rules), ...written.comments].filter(Boolean).join("\n");
   const rubbish = text.match(RUBBISH)?.length ?? 0;
   if (rubbish * 10 > text.replace(/\s/g, "").length) return { text: "", fault: "rubbish" };
   return text ? { text } : { text, fault: "empty" };
@@ -28,13 +29,10 @@ export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<P
 
 async function readPieces(pdf: PDFDocumentProxy, number: number) {
   const page = await pdf.getPage(number);
-  const { items } = await page.getTextContent();
-  const written = await addFields(
-    page,
-    items.filter((item) => "str" in item),
-  );
+  const { pieces, rules } = await readDrawn(page);
+  const written = await addFields(page, pieces);
   page.cleanup();
-  return written;
+  return { ...written, rules };
 }
 
 const PICTURE = /\.(jpe?g|png|gif|webp|bmp|tiff?|heic)$/i;

@@ -36,7 +36,7 @@ export function joinCell(lines: readonly Line[]): Line {
 const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
 
 /** Joins two lines of a cell. Between Chinese characters, no space is added. */
-function connect(text: string, next: string): string {
+export function connect(text: string, next: string): string {
   const isInside = CHINESE.test(text.at(-1) ?? "") && CHINESE.test(next[0] ?? "");
   return text + (text && !isInside ? " " : "") + next;
 }

@@ -33,6 +33,8 @@ export async function openPdf(bytes: Uint8Array) {
     // Without these tables, many Chinese documents seem to have no text. The path must end with "/", also on Windows.
     cMapUrl: `${join(library, "cmaps")}/`,
     cMapPacked: true,
+    // Only texts and lines are read.
+    maxImageSize: 0,
     verbosity: 0,
   });
   return task.promise.catch((error) => {

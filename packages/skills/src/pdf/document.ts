@@ -14,6 +14,7 @@ class LibraryFiles {
 export async function withPdf<Result>(
   bytes: Uint8Array,
   use: (pdf: PDFDocumentProxy) => Promise<Result>,
+  { onlyText = false } = {},
 ): Promise<Result> {
   const task = getDocument({
     // A copy, since the library takes away what it gets.
@@ -25,6 +26,8 @@ export async function withPdf<Result>(
     wasmUrl: "decoders/",
     cMapPacked: true,
     useWorkerFetch: false,
+    // Decoding pictures would take most of the time.
+    maxImageSize: onlyText ? 0 : -1,
   });
   try {
     return await use(await task.promise);

@@ -18,7 +18,7 @@ await runCommands({
     options: pages,
     run(names, { pages }) {
       const [file] = requireNames(names, ["文件"]);
-      return withPdf(readBytes(file), (pdf) => readPages(pdf, file, pages as string | undefined));
+      return withPdf(readBytes(file), (pdf) => readPages(pdf, file, pages as string | undefined), { onlyText: true });
     },
   },
   pictures: {

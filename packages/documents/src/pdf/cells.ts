@@ -1,0 +1,137 @@
+// Finds the tables whose cells are framed by lines. What stands in the same frame is a cell, whatever its lines and
+// distances are, and cells with the same upper side are a row.
+import type { TextPiece } from "./lines.ts";
+
+/** A line or an area on the page, which grows upwards. */
+export interface Rule {
+  left: number;
+  right: number;
+  bottom: number;
+  top: number;
+}
+
+/** Borders end in each other's width, or a little before. In the page's units. */
+const NEAR = 2.5;
+/** Maps and drawings have more, and no tables. */
+const MOST_RULES = 2000;
+
+interface Frame extends Rule {
+  levels: Rule[];
+  uprights: Rule[];
+}
+
+/** The pieces before, between and after the tables. A table consists of rows, and they of cells. */
+export function findTables(
+  pieces: readonly TextPiece[],
+  rules: readonly Rule[],
+): { tables: TextPiece[][][][]; texts: TextPiece[][] } {
+  const frames = findFrames(rules);
+  const free = new Set(pieces);
+  const tables: { first: number; frame: Frame; rows: TextPiece[][][] }[] = [];
+  for (const frame of frames) {
+    const cells: { box: Rule; pieces: TextPiece[] }[] = [];
+    for (const piece of pieces) {
+      const box = free.has(piece) && boxOf(piece, frame);
+      if (!box) continue;
+      const cell = cells.find((other) => isSame(other.box.left, box.left) && isSame(other.box.top, box.top));
+      if (cell) cell.pieces.push(piece);
+      else cells.push({ box, pieces: [piece] });
+    }
+    const isTable = cells.some(({ box }) =>
+      cells.some((other) => isSame(other.box.top, box.top) && !isSame(other.box.left, box.left)),
+    );
+    if (!isTable) continue;
+    for (const cell of cells) for (const piece of cell.pieces) free.delete(piece);
+    const lefts = distinct(cells.map(({ box }) => box.left)).reverse();
+    const rows = distinct(cells.map(({ box }) => box.top)).map((top) =>
+      lefts.map((left) => cells.find(({ box }) => isSame(box.top, top) && isSame(box.left, left))?.pieces ?? []),
+    );
+    tables.push({ first: pieces.indexOf(cells[0]!.pieces[0]!), frame, rows });
+  }
+  tables.sort((one, other) => one.first - other.first);
+  const texts: TextPiece[][] = [[], ...tables.map(() => [])];
+  for (const [index, piece] of pieces.entries())
+    if (free.has(piece))
+      texts[tables.findLastIndex(({ first, frame }) => isAfter(piece, index, frame, first)) + 1]!.push(piece);
+  return { tables: tables.map(({ rows }) => rows), texts };
+}
+
+const isSame = (one: number, other: number) => Math.abs(one - other) < NEAR;
+
+/** From the highest to the lowest. */
+const distinct = (places: number[]) =>
+  places.sort((one, other) => other - one).filter((place, index) => index === 0 || !isSame(place, places[index - 1]!));
+
+/** Workbooks write some texts late, so that only their place tells whether they stand above or below a table. */
+function isAfter({ width, transform }: TextPiece, index: number, frame: Rule, first: number): boolean {
+  const [left, y] = transform.slice(4) as [number, number];
+  const isInColumn = left < frame.right && left + width > frame.left;
+  if (isInColumn && y > frame.top - NEAR) return false;
+  return index > first || (isInColumn && y < frame.bottom);
+}
+
+/** The sides of the cell in which a text begins. */
+function boxOf({ width, transform }: TextPiece, frame: Frame): Rule | undefined {
+  const [, , slant = 0, height = 0, left = 0, baseline = 0] = transform;
+  const size = Math.hypot(slant, height);
+  const [x, y] = [left + Math.min(width, size) / 2, baseline + size * 0.3];
+  if (x < frame.left || x > frame.right || y < frame.bottom || y > frame.top) return undefined;
+  const levels = frame.levels.filter((rule) => rule.left - NEAR < x && rule.right + NEAR > x);
+  const uprights = frame.uprights.filter((rule) => rule.bottom - NEAR < y && rule.top + NEAR > y);
+  return {
+    left: Math.max(frame.left, ...uprights.map((rule) => rule.left).filter((place) => place <= x)),
+    right: Math.min(frame.right, ...uprights.map((rule) => rule.left).filter((place) => place > x)),
+    bottom: Math.max(frame.bottom, ...levels.map((rule) => rule.top).filter((place) => place <= y)),
+    top: Math.min(frame.top, ...levels.map((rule) => rule.top).filter((place) => place > y)),
+  };
+}
+
+/** Lines that touch one another, in both directions. The smallest come first, since a page may have a frame, too. */
+function findFrames(rules: readonly Rule[]): Frame[] {
+  const isUpright = (rule: Rule) => rule.top - rule.bottom > rule.right - rule.left;
+  const levels = joinRules(rules.filter((rule) => !isUpright(rule)));
+  const uprights = joinRules(rules.filter(isUpright).map(turn)).map(turn);
+  let frames: Frame[] = [];
+  if (levels.length + uprights.length > MOST_RULES) return frames;
+  for (const rule of [...levels, ...uprights]) {
+    const own: Frame = { ...rule, levels: isUpright(rule) ? [] : [rule], uprights: isUpright(rule) ? [rule] : [] };
+    const touched = frames.filter((frame) =>
+      (isUpright(rule) ? frame.levels : frame.uprights).some(
+        (other) =>
+          other.left < rule.right + NEAR &&
+          other.right > rule.left - NEAR &&
+          other.bottom < rule.top + NEAR &&
+          other.top > rule.bottom - NEAR,
+      ),
+    );
+    const parts = [...touched, own];
+    frames = frames.filter((frame) => !touched.includes(frame));
+    frames.push({
+      left: Math.min(...parts.map(({ left }) => left)),
+      right: Math.max(...parts.map(({ right }) => right)),
+      bottom: Math.min(...parts.map(({ bottom }) => bottom)),
+      top: Math.max(...parts.map(({ top }) => top)),
+      levels: parts.flatMap((part) => part.levels),
+      uprights: parts.flatMap((part) => part.uprights),
+    });
+  }
+  const areaOf = (frame: Rule) => (frame.right - frame.left) * (frame.top - frame.bottom);
+  return frames
+    .filter((frame) => frame.levels.length > 1 && frame.uprights.length > 0)
+    .sort((one, other) => areaOf(one) - areaOf(other));
+}
+
+const turn = ({ left, right, bottom, top }: Rule): Rule => ({ left: bottom, right: top, bottom: left, top: right });
+
+/** Borders are often drawn cell by cell, or as narrow areas with two sides. */
+function joinRules(levels: readonly Rule[]): Rule[] {
+  const joined: Rule[] = [];
+  for (const rule of levels.toSorted((one, other) => one.top - other.top || one.left - other.left)) {
+    let last: Rule | undefined;
+    for (let index = joined.length - 1; !last && index >= 0 && rule.top - joined[index]!.top < NEAR; index--)
+      if (rule.left < joined[index]!.right + NEAR && rule.right > joined[index]!.left - NEAR) last = joined[index];
+    if (last) Object.assign(last, { left: Math.min(last.left, rule.left), right: Math.max(last.right, rule.right) });
+    else joined.push({ ...rule });
+  }
+  return joined;
+}

@@ -1,0 +1,265 @@
+// What a page draws: its texts, each with the place where it begins and ends, and its straight lines. The library's own
+// list of texts doesn't contain lines, and joins texts that are close to each other, also if a line stands between them.
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { Rule } from "./cells.ts";
+import type { TextPiece } from "./lines.ts";
+
+type Matrix = [number, number, number, number, number, number];
+type Point = [number, number];
+
+interface Glyph {
+  unicode: string;
+  width: number;
+  isSpace: boolean;
+  /** For fonts that are written downwards: the first is the height, below zero. */
+  vmetric?: [number, number, number] | null;
+}
+
+interface Font {
+  vertical?: boolean;
+  isType3Font?: boolean;
+  fontMatrix?: Matrix;
+  bbox?: [number, number, number, number];
+}
+
+/** The part of the drawing state that moves texts and lines. */
+interface State {
+  page: Matrix;
+  text: Matrix;
+  /** Where the next text begins, and where its line began. */
+  x: number;
+  y: number;
+  lineX: number;
+  lineY: number;
+  font?: Font;
+  size: number;
+  letterGap: number;
+  wordGap: number;
+  stretch: number;
+  leading: number;
+  rise: number;
+}
+
+const SAME: Matrix = [1, 0, 0, 1, 0, 0];
+const START: Omit<State, "page"> = {
+  text: SAME,
+  ...{ x: 0, y: 0, lineX: 0, lineY: 0 },
+  ...{ size: 0, letterGap: 0, wordGap: 0, stretch: 1, leading: 0, rise: 0 },
+};
+
+/** Gaps within a text, as multiples of the font size: a wider one is a space, or separates two texts. */
+const GAP = { back: 0.2, space: 0.102, text: 0.6 };
+/** In the page's units. Shorter lines belong to letters, ticks and the ends of other lines. */
+const SHORTEST_LINE = 4;
+const SLANT = 0.5;
+/** The numbers in a path for each of its parts: move, line, two kinds of curves, and back to its beginning. */
+const PATH_PART = [3, 3, 7, 5, 1];
+
+export async function readDrawn(page: PDFPageProxy): Promise<{ pieces: TextPiece[]; rules: Rule[] }> {
+  const { OPS } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+  const { fnArray, argsArray } = await page.getOperatorList({ annotationMode: 0 });
+  const fonts = new Map<string, Font>();
+  const runs: Run[] = [];
+  const rules: Rule[] = [];
+  const stack: State[] = [];
+  let state: State = { ...START, page: SAME };
+  const moveLine = (x: number, y: number) => {
+    state.x = state.lineX += x;
+    state.y = state.lineY += y;
+  };
+  for (const [index, operator] of fnArray.entries()) {
+    const values = argsArray[index];
+    switch (operator) {
+      case OPS.save:
+        stack.push({ ...state });
+        break;
+      case OPS.paintFormXObjectBegin:
+        stack.push({ ...state });
+        if (values[0]) state.page = multiply(state.page, values[0]);
+        break;
+      case OPS.restore:
+      case OPS.paintFormXObjectEnd:
+        state = stack.pop() ?? state;
+        break;
+      case OPS.transform:
+        state.page = multiply(state.page, values);
+        break;
+      case OPS.beginText:
+        Object.assign(state, { text: SAME, x: 0, y: 0, lineX: 0, lineY: 0 });
+        break;
+      case OPS.setTextMatrix:
+        Object.assign(state, { text: values.length === 1 ? values[0] : values, x: 0, y: 0, lineX: 0, lineY: 0 });
+        break;
+      case OPS.moveText:
+        moveLine(values[0], values[1]);
+        break;
+      case OPS.setLeadingMoveText:
+        state.leading = values[1];
+        moveLine(values[0], values[1]);
+        break;
+      case OPS.setLeading:
+        state.leading = -values[0];
+        break;
+      case OPS.nextLine:
+        moveLine(0, state.leading);
+        break;
+      case OPS.setCharSpacing:
+        state.letterGap = values[0];
+        break;
+      case OPS.setWordSpacing:
+        state.wordGap = values[0];
+        break;
+      case OPS.setHScale:
+        state.stretch = values[0] / 100;
+        break;
+      case OPS.setTextRise:
+        state.rise = values[0];
+        break;
+      case OPS.setFont:
+        await setFont(values);
+        break;
+      case OPS.setGState:
+        for (const [name, value] of values[0]) if (name === "Font") await setFont(value);
+        break;
+      case OPS.showText:
+        showText(state, values[0], runs);
+        break;
+      case OPS.constructPath:
+        if (values[2] && values[0] !== OPS.endPath) rules.push(...straightLines(values[1][0], state.page));
+        break;
+    }
+  }
+  const [left, bottom, right, top] = page.view as [number, number, number, number];
+  const isShown = ({ width, transform: [, , , , x = 0, y = 0] }: TextPiece) =>
+    x + width >= left && x <= right && y >= bottom && y <= top;
+  const pieces = runs.map(({ str, transform, end, ahead }) => {
+    const [x, y] = transform.slice(4) as Point;
+    return { str: str.trimEnd(), transform, width: distance([x, y], end, ahead) };
+  });
+  return { pieces: pieces.filter(isShown), rules };
+
+  async function setFont([name, size]: [string, number]) {
+    if (!fonts.has(name)) fonts.set(name, await new Promise((resolve) => page.commonObjs.get(name, resolve)));
+    state.font = fonts.get(name);
+    state.size = size;
+  }
+}
+
+const multiply = (one: Matrix, other: Matrix): Matrix => [
+  one[0] * other[0] + one[2] * other[1],
+  one[1] * other[0] + one[3] * other[1],
+  one[0] * other[2] + one[2] * other[3],
+  one[1] * other[2] + one[3] * other[3],
+  one[0] * other[4] + one[2] * other[5] + one[4],
+  one[1] * other[4] + one[3] * other[5] + one[5],
+];
+
+/** A text in one direction. `end` is behind its last letter, and `next` behind the spaces that follow. */
+interface Run {
+  str: string;
+  transform: Matrix;
+  size: number;
+  ahead: Point;
+  end: Point;
+  next: Point;
+}
+
+/** Adds the letters to the last text if they touch it, or begins another one. Moves the state behind them. */
+function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]): void {
+  const { font = {}, size, stretch } = state;
+  const isDown = font.vertical === true;
+  const scale = size * (font.fontMatrix?.[0] ?? 0.001);
+  const matrix = multiply(state.page, state.text);
+  const shape = multiply(matrix, [size * stretch, 0, 0, letterHeight(font, size), 0, 0]);
+  const height = Math.hypot(shape[2], shape[3]);
+  const [across, up] = isDown ? [-shape[2], -shape[3]] : [shape[0], shape[1]];
+  const length = Math.hypot(across, up);
+  const ahead: Point = [across / length, up / length];
+  const isLevel = Math.abs(ahead[1]) < 0.01;
+  const place = (): Point => [
+    matrix[0] * state.x + matrix[2] * (state.y + state.rise) + matrix[4],
+    matrix[1] * state.x + matrix[3] * (state.y + state.rise) + matrix[5],
+  ];
+  let isSameText = false;
+  for (const glyph of glyphs) {
+    if (typeof glyph === "number") {
+      move(state, (-glyph * size) / 1000);
+      continue;
+    }
+    const run = runs.at(-1);
+    const begin = place();
+    move(state, isDown ? -(glyph.vmetric?.[0] ?? -1000) * scale : glyph.width * scale);
+    const end = place();
+    const gap = run ? distance(run.end, begin, ahead) / height : 0;
+    const isNear =
+      run !== undefined &&
+      Math.abs(run.size - height) < height * 0.01 &&
+      run.ahead[0] * ahead[0] + run.ahead[1] * ahead[1] > 0.99 &&
+      Math.abs(distance(run.end, begin, [-ahead[1], ahead[0]])) < height * 0.25 &&
+      gap > -GAP.back &&
+      gap < GAP.text &&
+      (isSameText || !isLevel || distance(run.next, begin, ahead) < height * GAP.space);
+    if (!glyph.unicode.trim()) {
+      if (isNear) Object.assign(run, { str: `${run.str.trimEnd()} `, next: end });
+    } else {
+      if (isNear) run.str += (gap > GAP.space && !run.str.endsWith(" ") ? " " : "") + glyph.unicode;
+      else
+        runs.push({
+          str: glyph.unicode,
+          transform: [...shape.slice(0, 4), ...begin] as Matrix,
+          size: height,
+          ahead,
+          end,
+          next: end,
+        });
+      Object.assign(runs.at(-1)!, { end, next: end });
+      isSameText = true;
+    }
+    move(state, state.letterGap + (glyph.isSpace ? state.wordGap : 0));
+  }
+}
+
+function move(state: State, step: number): void {
+  if (state.font?.vertical) state.y -= step;
+  else state.x += step * state.stretch;
+}
+
+/** How far it is from one point to the other in a direction. */
+const distance = (from: Point, to: Point, [x, y]: Point) => (to[0] - from[0]) * x + (to[1] - from[1]) * y;
+
+/** Fonts whose letters are drawings can have any size of their own. */
+function letterHeight({ isType3Font, fontMatrix, bbox }: Font, size: number): number {
+  const height = isType3Font && size <= 1 && bbox && fontMatrix ? (bbox[3] - bbox[1]) * fontMatrix[3] : 0;
+  return height > 0 ? size * height : size;
+}
+
+/** The parts of a path that run along the sides of the page. Areas have such sides, too. */
+function straightLines(path: Float32Array, matrix: Matrix): Rule[] {
+  const rules: Rule[] = [];
+  let [first, last]: [number, number][] = [
+    [0, 0],
+    [0, 0],
+  ];
+  const drawTo = ([x, y]: [number, number]) => {
+    const [width, height] = [Math.abs(x - last![0]), Math.abs(y - last![1])];
+    if (Math.min(width, height) < SLANT && Math.max(width, height) > SHORTEST_LINE)
+      rules.push({
+        left: Math.min(x, last![0]),
+        right: Math.max(x, last![0]),
+        bottom: Math.min(y, last![1]),
+        top: Math.max(y, last![1]),
+      });
+  };
+  for (let at = 0; at < path.length; ) {
+    const kind = path[at]!;
+    const length = PATH_PART[kind]!;
+    const [x, y] = [path[at + length - 2]!, path[at + length - 1]!];
+    const point: [number, number] =
+      length > 1 ? [matrix[0] * x + matrix[2] * y + matrix[4], matrix[1] * x + matrix[3] * y + matrix[5]] : first!;
+    if (kind === 0) first = point;
+    if (kind === 1 || kind === 4) drawTo(point);
+    last = point;
+    at += length;
+  }
+  return rules;
+}
