@@ -3,7 +3,7 @@ import { openDocumentOf, openDocumentParts, zipOf } from "../../../src/main/lib/
 import { openDocumentText } from "./open-document.ts";
 import { NAMESPACES } from "./xml.ts";
 
-const NAMES = (["office", "style", "text", "draw", "presentation"] as const)
+const NAMES = (["office", "style", "text", "table", "draw", "chart", "presentation", "xlink"] as const)
   .map((prefix) => ` xmlns:${prefix}="${NAMESPACES[prefix]}"`)
   .join("");
 
@@ -25,6 +25,29 @@ test("a comment names its author and the words that it is about, and the first p
   const styles = `<office:document-styles${NAMES}><office:master-styles><style:master-page><style:header-first><text:p>编号 8</text:p></style:header-first></style:master-page></office:master-styles></office:document-styles>`;
   expect(openDocumentText(zipOf({ ...parts, "styles.xml": styles }))).toBe(
     "付三成\n\n首付[批注1]。\n\n页眉：编号 8\n批注1（王，关于“三成 首付”）：减半",
+  );
+});
+
+test("a cell over several rows is named in each, and others keep their columns", () => {
+  const cell = (text: string, look = "") => `<table:table-cell ${look}><text:p>${text}</text:p></table:table-cell>`;
+  const body = `</text:p><table:table><table:table-row>${cell("张三", 'table:number-rows-spanned="2"')}${cell("900")}</table:table-row><table:table-row><table:covered-table-cell/>${cell("100")}</table:table-row></table:table><text:p>`;
+  expect(openDocumentText(openDocumentOf("text", body))).toBe("张三\t900\n（同上）\t100");
+});
+
+test.each([
+  ["columns", "华东（一月 3，二月 5）；华南（一月 4）"],
+  ["rows", "一月（华东 3，华南 4）；二月（华东 5）"],
+])("the figures of a chart above a sheet are read by %s", (source, text) => {
+  const row = (...cells: string[]) =>
+    `<table:table-row>${cells.map((words) => `<table:table-cell><text:p>${words}</text:p></table:table-cell>`).join("")}</table:table-row>`;
+  const chart = `<office:document-content${NAMES}><style:chart-properties chart:series-source="${source}"/><office:body><office:chart><chart:chart><chart:title><text:p>销量</text:p></chart:title><table:table>${row("", "华东", "华南")}${row("一月", "3", "4")}${row("二月", "5", "")}</table:table></chart:chart></office:chart></office:body></office:document-content>`;
+  const parts = openDocumentParts("spreadsheet", "末");
+  const content = parts["content.xml"].replace(
+    /(<table:table [^>]*>)/,
+    `$1<table:shapes${NAMES}><draw:frame><draw:object xlink:href="./Object 1"/></draw:frame></table:shapes>`,
+  );
+  expect(openDocumentText(zipOf({ ...parts, "content.xml": content, "Object 1/content.xml": chart }))).toBe(
+    `## S\n末\n[图表：销量；${text}]`,
   );
 });
 

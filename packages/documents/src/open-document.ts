@@ -1,9 +1,21 @@
 // The text of OpenDocument files (.odt, .ods, .odp). They hold texts, numbers and dates as people see them.
 import { strFromU8, unzipSync } from "fflate";
 import { commentLine, readCommentedWords } from "./comments.ts";
+import { chartLine } from "./drawings.ts";
 import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
-import { attribute, child, childElements, descendants, type Element, isElement, type Node, parseXml } from "./xml.ts";
+import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  closest,
+  descendants,
+  type Element,
+  isElement,
+  type Node,
+  parseXml,
+} from "./xml.ts";
 
 /** Empty rows and cells up to the end of a sheet are written once, with a count. Filled ones are seldom so many. */
 const MOST_REPEATED = 1000;
@@ -39,7 +51,7 @@ export function openDocumentText(bytes: Uint8Array): string {
     asides: [],
     commented: readCommentedWords(body),
     marks: new Map(),
-    objectText: (name) => objectText(read(`${name.replace(/^\.\//, "")}/content.xml`)),
+    objectText: (name) => objectText(read(`${name.replace(/^\.\//, "")}/content.xml`), beside),
     numberOf: readPointNumbers([content, styles]),
   };
   const texts = bodyTexts(body, beside);
@@ -71,7 +83,11 @@ function commonTexts(body: Element, masters: readonly Element[], beside: Beside)
 function bodyTexts(body: Element, beside: Beside): string[] {
   if (isElement(body, "office:spreadsheet")) {
     return childElements(body, "table:table").map((sheet) =>
-      [`## ${attribute(sheet, "table:name") ?? ""}`, ...tableLines(sheet, beside)].join("\n"),
+      [
+        `## ${attribute(sheet, "table:name") ?? ""}`,
+        ...tableLines(sheet, beside),
+        ...blocks(child(sheet, "table:shapes"), beside),
+      ].join("\n"),
     );
   }
   if (!isElement(body, "office:presentation")) return blocks(body, beside);
@@ -111,21 +127,30 @@ const inOneLine = (parent: Node | undefined, beside: Beside) =>
 function tableLines(table: Element, beside: Beside): string[] {
   const countOf = (node: Element, kind: "rows" | "columns") =>
     Number(attribute(node, `table:number-${kind}-repeated`) ?? 1);
-  return childElements(table).flatMap((node) => {
-    const isGroup = /rows$|row-group$/.test(node.localName ?? "");
-    if (!isElement(node, "table:table-row")) return isGroup ? tableLines(node, beside) : [];
+  const isText = closest(table, "office:text") !== undefined;
+  /** For each column, how many rows the cell further up still covers. */
+  const covered: number[] = [];
+  return rowsOf(table).flatMap((row) => {
     const texts: string[] = [];
-    let empty = 0;
-    for (const cell of childElements(node)) {
-      const text = inOneLine(cell, beside).replaceAll("\t", " ");
+    let column = 0;
+    for (const cell of childElements(row)) {
+      const isAbove = isElement(cell, "table:covered-table-cell") && covered[column]! > 0;
+      covered[column] = isAbove ? covered[column]! - 1 : Number(attribute(cell, "table:number-rows-spanned") ?? 1) - 1;
+      const text = isAbove && isText ? SAME_AS_ABOVE : inOneLine(cell, beside).replaceAll("\t", " ");
       const count = countOf(cell, "columns");
-      if (text) texts.push(...Array(empty).fill(""), ...Array(Math.min(count, MOST_REPEATED)).fill(text));
-      empty = text ? 0 : Math.min(empty + count, MOST_COLUMNS);
+      for (let at = column; text && at < column + Math.min(count, MOST_REPEATED); at++) texts[at] = text;
+      column = Math.min(column + count, MOST_COLUMNS);
     }
-    const line = texts.join("\t");
-    return line ? Array.from({ length: Math.min(countOf(node, "rows"), MOST_REPEATED) }, () => line) : [];
+    const line = Array.from(texts, (text) => text ?? "").join("\t");
+    return line ? Array.from({ length: Math.min(countOf(row, "rows"), MOST_REPEATED) }, () => line) : [];
   });
 }
+
+const rowsOf = (table: Element): Element[] =>
+  childElements(table).flatMap((node) => {
+    if (/rows$|row-group$/.test(node.localName ?? "")) return rowsOf(node);
+    return isElement(node, "table:table-row") ? [node] : [];
+  });
 
 function lineText(node: Node, beside: Beside): string {
   return Array.from(node.childNodes)
@@ -175,9 +200,28 @@ function frameText(frame: Element, beside: Beside): string | undefined {
   return isPicture && child(frame, "draw:image") ? "[图片]" : undefined;
 }
 
-function objectText(content: Element | null): string {
+function objectText(content: Element | null, beside: Beside): string {
   const written = Array.from(content?.getElementsByTagNameNS("*", "annotation") ?? [])[0]?.textContent;
   if (written) return `公式：${written.trim()}`;
+  const chart = child(content, "office:body", "office:chart", "chart:chart");
+  if (chart) return `图表：${chartOf(chart, beside)}`;
   const texts = content ? descendants(content, "text:p").map(({ textContent }) => textContent?.trim()) : [];
   return [`嵌入对象`, ...texts.filter(Boolean)].join(" ");
+}
+
+/** A chart has its figures in a table, with the names of the series and the categories in the first row and column. */
+function chartOf(chart: Element, beside: Beside): string {
+  const titles = (["chart:title", "chart:subtitle"] as const).flatMap((name) => descendants(chart, name));
+  const table = child(chart, "table:table");
+  const [head = [], ...rows] = table ? tableLines(table, beside).map((line) => line.split("\t")) : [];
+  const [series, labels] = [head.slice(1), rows.map(([name = ""], index) => name || String(index + 1))];
+  const isByRow = descendants(closest(chart, "office:document-content") ?? chart, "style:chart-properties").some(
+    (look) => attribute(look, "chart:series-source") === "rows",
+  );
+  return chartLine(
+    titles.map(({ textContent }) => textContent ?? ""),
+    isByRow
+      ? rows.map(([name = "", ...values]) => ({ name, labels: series, values }))
+      : series.map((name, index) => ({ name, labels, values: rows.map((row) => row[index + 1] ?? "") })),
+  );
 }

@@ -27,6 +27,7 @@ export const NAMESPACES = {
   text: `${OPEN}:text:1.0`,
   table: `${OPEN}:table:1.0`,
   draw: `${OPEN}:drawing:1.0`,
+  chart: `${OPEN}:chart:1.0`,
   style: `${OPEN}:style:1.0`,
   presentation: `${OPEN}:presentation:1.0`,
   o: "urn:schemas-microsoft-com:office:office",

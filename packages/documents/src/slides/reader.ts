@@ -1,5 +1,5 @@
 // What a slide says, shape by shape.
-import { chartText, diagramTexts, drawnText } from "../drawings.ts";
+import { diagramTexts, drawnText, placedChart } from "../drawings.ts";
 import { attribute, child, descendants, type Element } from "../xml.ts";
 import { type Deck, notesShapes, paragraphsOf, repeatedTexts, type Shape, type Slide, tableRows } from "./deck.ts";
 
@@ -30,7 +30,7 @@ export const notesText = (deck: Deck, slide: Slide) =>
 
 export const shapeChart = ({ file }: Deck, { part }: Slide, { element }: Shape) =>
   descendants(element, "c:chart")
-    .map((chart) => chartText(file, part, chart))
+    .map((chart) => placedChart(file, part, chart))
     .join("");
 
 export const shapeDiagram = ({ file }: Deck, { part }: Slide, { element }: Shape) =>

@@ -1,7 +1,7 @@
 // What a Word document says: the words of each paragraph with all that stands between them, and tables with every cell in its
 // column.
 import { commentLine, readCommentedWords } from "../comments.ts";
-import { chartText, diagramTexts } from "../drawings.ts";
+import { diagramTexts, placedChart } from "../drawings.ts";
 import { attribute, child, childElements, type Element, isElement, type Node } from "../xml.ts";
 import { headingLevel, listBlocks, paragraphStyle, tableRows, type WordDocument } from "./document.ts";
 import { formulaText } from "./formula.ts";
@@ -78,7 +78,7 @@ export function createReader(document: WordDocument) {
     if (isElement(part, `w:${part.localName}`)) return wordText(part, part.localName!);
     if (isElement(part, "mc:AlternateContent")) return textOf(child(part, "mc:Choice") ?? child(part, "mc:Fallback"));
     if (isElement(part, "a:blip") || isElement(part, "v:imagedata")) return "[图片]";
-    if (isElement(part, "c:chart")) return `[图表：${chartText(file, file.main, part)}]`;
+    if (isElement(part, "c:chart")) return `[图表：${placedChart(file, file.main, part)}]`;
     if (isElement(part, "dgm:relIds")) return `[图示：${diagramTexts(file, file.main, part).join(" / ")}]`;
     return isElement(part, "m:oMath") ? `[公式：${formulaText(part)}]` : textOf(part);
   }

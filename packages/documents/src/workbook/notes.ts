@@ -1,5 +1,9 @@
-// Reads the texts of a sheet that aren't in its cells: comments, text boxes, and the titles of charts.
+// Reads the texts of a sheet that aren't in its cells: comments, text boxes and charts.
+import { chartText } from "../drawings.ts";
 import type { Document, Element } from "../xml.ts";
+
+/** Of each series in a chart. All of them are in the cells of the workbook. */
+const MOST_VALUES = 12;
 
 /** What both ways of opening a file have in common. */
 interface Source {
@@ -24,11 +28,9 @@ export async function readNotes(source: Source, part: string): Promise<string[]>
         notes.push(`批注 ${(text.parentNode as Element).getAttribute("ref")}：${onOneLine(wordsOf(text))}`);
     if (kind !== "drawing") continue;
     for (const box of named(await source.xml(target), "txBody")) notes.push(onOneLine(paragraphsOf(box)));
-    for (const inside of await source.relations(target)) {
-      if (inside.kind !== "chart") continue;
-      const [title] = named(await source.xml(inside.target), "title");
-      if (title) notes.push(`图表：${onOneLine(paragraphsOf(title))}`);
-    }
+    for (const inside of await source.relations(target))
+      if (inside.kind === "chart")
+        notes.push(`图表：${onOneLine(chartText((await source.xml(inside.target)).documentElement!, MOST_VALUES))}`);
   }
   return notes.filter((note) => !/(^|：)$/.test(note));
 }
