@@ -9,6 +9,7 @@ import {
   isElement,
   remove,
 } from "@velmora/documents/xml.ts";
+import { removeFromRun, showControls } from "./form-controls.ts";
 
 interface Field {
   /** The text nodes with the visible result. */
@@ -19,15 +20,21 @@ interface Field {
   instruction: string;
 }
 
-const LINK = /^\s*HYPERLINK\b/;
+/** Fields whose text a person writes. */
+const WRITTEN = /^\s*(HYPERLINK|FORMTEXT)\b/;
 
-/** Makes a change to the words of a paragraph. Fields whose result it touches become plain text; links keep new names. */
-export function changeWords<Result>(paragraph: Element, change: () => Result): Result {
+/**
+ * Makes a change to the words of a paragraph. Fields whose result it touches become plain text; links and the fields of
+ * forms keep new words. `change` gets to know whether there are boxes or lists to click on.
+ */
+export function changeWords<Result>(paragraph: Element, change: (hasControls: boolean) => Result): Result {
   const fields = listFields(paragraph).map((field) => ({ ...field, before: shownBy(field) }));
-  const result = change();
+  const controls = showControls(paragraph, fields);
+  const result = change(controls.length > 0);
+  for (const settle of controls) settle();
   for (const field of fields) {
     const text = shownBy(field);
-    if (text !== field.before && !(LINK.test(field.instruction) && text))
+    if (text !== field.before && !(WRITTEN.test(field.instruction) && text))
       for (const mark of field.marks) dropMark(mark);
   }
   for (const link of descendants(paragraph, "w:hyperlink")) if (childElements(link).length === 0) remove(link);
@@ -65,9 +72,6 @@ export function listFields(paragraph: Element): Field[] {
 }
 
 function dropMark(mark: Element): void {
-  const parent = mark.parentNode as Element | null;
-  if (!parent) return;
-  if (isElement(mark, "w:fldSimple")) for (const node of childElements(mark)) parent.insertBefore(node, mark);
-  remove(mark);
-  if (isElement(parent, "w:r") && childElements(parent).every((node) => isElement(node, "w:rPr"))) remove(parent);
+  if (isElement(mark, "w:fldSimple")) for (const node of childElements(mark)) mark.parentNode?.insertBefore(node, mark);
+  removeFromRun(mark);
 }

@@ -67,7 +67,14 @@ export function createWords(document: WordDocument) {
       missing.delete(name);
       return [{ mark: `[${name}]`, unit: takeOut(node) }];
     });
-    changeWords(paragraph, () => setParagraphText(paragraph, "w", text));
+    changeWords(paragraph, (hasControls) => {
+      const old = textNodes(paragraph, "w")
+        .map((node) => node.textContent)
+        .join("");
+      // In a form, only what is different changes, so that its boxes can still be clicked on.
+      if (hasControls && old && !hasLayout(paragraph)) replaceText(paragraph, "w", old, text);
+      else setParagraphText(paragraph, "w", text);
+    });
     for (const { mark, unit } of units) putIn(paragraph, mark, unit);
   }
 
@@ -134,6 +141,12 @@ export function createWords(document: WordDocument) {
     },
   };
 }
+
+/** Lines and tabs aren't part of the texts that are compared. */
+const hasLayout = (paragraph: Element) =>
+  (["w:br", "w:cr", "w:tab"] as const).some((name) =>
+    descendants(paragraph, name).some((node) => isElement(node.parentNode, "w:r")),
+  );
 
 const KEPT = ["w:pPr", "w:r"] as const;
 const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
