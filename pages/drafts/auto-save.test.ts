@@ -271,6 +271,7 @@ beforeEach(() => {
   isFull = false;
   news = new Set();
   locks = new Set();
+  hold = undefined;
   const mcpServers = { hold: async () => {} } as Partial<CoreServices["mcpServers"]> as CoreServices["mcpServers"];
   const guard = { isAllowed: () => true, allowedBases: () => [], roots: () => [], sessionFolder: () => undefined };
   const context = createTestContext(host, {

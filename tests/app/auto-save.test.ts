@@ -1,11 +1,14 @@
 // Tests in the running program that nothing typed is lost when it ends in the middle of a word. What all forms that save
 // by themselves have in common is tested in `pages/drafts/auto-save.test.ts`.
-import { setTimeout as pause } from "node:timers/promises";
+import { globSync, readFileSync } from "node:fs";
 import { expect, it } from "vitest";
-import { launchApp, signIn } from "./index.ts";
+import { type App, launchApp, signIn } from "./index.ts";
 
 /** The browser writes the page's storage to the disk once a second. */
-const STORED_AFTER_MS = 1500;
+function isOnDisk({ dataRoot }: App, text: string): boolean {
+  const files = globSync("host/browser/*/Local Storage/leveldb/*.log", { cwd: dataRoot });
+  return files.some((file) => readFileSync(`${dataRoot}/${file}`).includes(text, 0, "utf16le"));
+}
 
 it("stores a new task when it quits, and keeps the last letters of its text in a crash", async () => {
   await using app = await launchApp();
@@ -39,7 +42,7 @@ it("stores a new task when it quits, and keeps the last letters of its text in a
   await openTask();
   await field("任务描述").press("End");
   await field("任务描述").pressSequentially("件");
-  await pause(STORED_AFTER_MS);
+  await expect.poll(() => isOnDisk(app, "整理邮件")).toBe(true);
   await app.comeBack(() => app.kill("browser"));
   await openTask();
   await expect.poll(async () => (await tasks())[0]!.prompt).toBe("整理邮件");

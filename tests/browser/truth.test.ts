@@ -226,7 +226,6 @@ test("a row that has changed since the agent has looked isn't clicked, but one t
     `for (const [at, order] of ${JSON.stringify(orders.slice(1))}.entries()) document.querySelectorAll("tr")[at].cells[0].textContent = order`,
   );
   await expect(core.browser.click(id, refs[0]!)).rejects.toThrow("已经不在「A103送到");
-  expect(core.site.told.join()).not.toContain("cancelled");
 
   const notes = await core.visit(
     `${["甲货", "乙货"].map((name) => `<p><input aria-label=品名 value=${name}> <button onclick="tell('kept')">保存</button></p>`).join("")}`,
@@ -235,6 +234,7 @@ test("a row that has changed since the agent has looked isn't clicked, but one t
   await core.browser.fill(notes, name!, "丙货");
   await core.browser.click(notes, save!);
   await expect.poll(() => core.site.told).toContain("kept");
+  expect(core.site.told.join()).not.toContain("cancelled");
 });
 
 test("a row whose clock goes on is still the same", async () => {

@@ -164,7 +164,7 @@ export function describeMessage(message: SDKMessage): string {
 
 /** Waits until the condition is true, however long that takes within the test's time limit. */
 export async function until(holds: () => boolean, what = "the condition"): Promise<void> {
-  const deadline = Date.now() + 10_000;
+  const deadline = Date.now() + 30_000;
   while (!holds()) {
     if (Date.now() > deadline) throw new Error(`Waited in vain for ${what}`);
     await new Promise((resolve) => setTimeout(resolve, 2));

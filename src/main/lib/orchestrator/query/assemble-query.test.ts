@@ -146,7 +146,7 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
 
 test("only a work that a lasting task has begun itself hears that later wishes belong into the task", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
-  const [update] = ["mcp__automation__update_automation"].map((name) => ({ name, label: "", description: "" }));
+  const update = { name: "mcp__automation__update_automation", label: "", description: "" };
   Object.assign(world.services.tools, { buildPiBuiltinTools: () => ({ tools: [update] }) });
   const sourceAutomationId = "task";
   world.services.hooks.isLastingTask = (id) => id === sourceAutomationId;
@@ -154,7 +154,7 @@ test("only a work that a lasting task has begun itself hears that later wishes b
   const hears: boolean[] = [];
   for (const initial of [{}, { sourceAutomationId }, delegated, { sourceAutomationId: "deleted" }]) {
     const { systemPromptSections } = await queryFor(world, world.newSession({ initial }), "以后叫她敏姐");
-    hears.push(JSON.stringify(systemPromptSections).includes(update!.name));
+    hears.push(JSON.stringify(systemPromptSections).includes(update.name));
   }
   expect(hears).toEqual([false, true, false, false]);
 });
