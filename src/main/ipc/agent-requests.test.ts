@@ -11,6 +11,7 @@ import { createConversation, listConversations } from "../lib/chat/conversation-
 import { runReply } from "../lib/chat/running-replies.ts";
 import { ComputerUse } from "../lib/computer-use/computer-use.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
+import { readCheckpoint, writeCheckpoint } from "../lib/media/image-checkpoint.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
 import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
@@ -139,7 +140,7 @@ test("a page that opens anew gets the questions of a run that it did not begin",
   await run;
 });
 
-test("deleting a session stops its run and the chat beside it, and a failure leaves it usable", async () => {
+test("deleting a session stops its run and the chat beside it, forgets its pictures, and a failure leaves it usable", async () => {
   using here = world(workUntilStopped());
   const ask = serve(here);
   const id = here.newSession();
@@ -151,6 +152,8 @@ test("deleting a session stops its run and the chat beside it, and a failure lea
     ({ stop }) => new Promise((stopped) => stop.addEventListener("abort", () => stopped())),
   );
   await until(() => here.adapter.queries.length > 0);
+  const pictures = { sessionId: id, modelKey: "m" };
+  writeCheckpoint(pictures, "", { version: 1, notes: { a: "封面" }, pending: [], usage: [] });
   vi.spyOn(here.sessions, "deleteAgentSession").mockImplementationOnce(() => {
     throw new Error("so nicht");
   });
@@ -160,6 +163,7 @@ test("deleting a session stops its run and the chat beside it, and a failure lea
   expect(listConversations()).toHaveLength(2);
   expect(await ask("agent:delete-session", id)).toBeUndefined();
   expect(here.sessions.getAgentSessionMeta(id)).toBeUndefined();
+  expect(readCheckpoint(pictures, "").notes).toEqual({});
   await reply;
   expect(listConversations()).toEqual([elsewhere]);
 });

@@ -1,6 +1,6 @@
 // Stores what is known about the pictures of a task, so that none is described twice, even after an interruption.
 import { createHash } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
@@ -49,13 +49,18 @@ export function writeCheckpoint(
   writeJsonFileAtomic(file, checkpoint, { mode: PRIVATE_FILE_MODE, skipBackup: true });
 }
 
-export function checkpointPath(
-  { sessionId, modelKey, dataDir = getAgentDataDir() }: ObservationPlace,
-  question: string,
-): string {
-  const name = hash(JSON.stringify([VERSION, modelKey, question]));
-  return join(dataDir, "image-observations", hash(sessionId), `${name}.json`);
+/** Deletes the descriptions of all pictures of a deleted session. */
+export function forgetObservations(sessionId: string): void {
+  rmSync(folderOf(sessionId), { recursive: true, force: true });
 }
+
+export function checkpointPath({ sessionId, modelKey, dataDir }: ObservationPlace, question: string): string {
+  const name = hash(JSON.stringify([VERSION, modelKey, question]));
+  return join(folderOf(sessionId, dataDir), `${name}.json`);
+}
+
+const folderOf = (sessionId: string, dataDir = getAgentDataDir()) =>
+  join(dataDir, "image-observations", hash(sessionId));
 
 const hash = (text: string) => createHash("sha256").update(text).digest("hex");
 

@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import { removeChatsBeside } from "../chat/remove-chats.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
+import { forgetObservations } from "../media/image-checkpoint.ts";
 import { forgetSessionMedia } from "../media/media-registry.ts";
 import type { AgentServices } from "../run/contracts.ts";
 
@@ -28,10 +29,12 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
 
 /** Only logged: the session is gone already. */
 function forgetMedia(sessionId: string): void {
-  try {
-    forgetSessionMedia(sessionId);
-  } catch (error) {
-    console.warn(`[会话素材] 清理素材失败 (${sessionId}):`, error);
+  for (const forget of [forgetSessionMedia, forgetObservations]) {
+    try {
+      forget(sessionId);
+    } catch (error) {
+      console.warn(`[会话素材] 清理素材失败 (${sessionId}):`, error);
+    }
   }
 }
 
