@@ -1,7 +1,7 @@
 // The pictures and videos of a session, with their paths on this machine and the media service's copies. The core and
 // the agent processes write these files, but never at the same time.
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
@@ -11,8 +11,8 @@ import { fsErrorCode, renameWhenFree } from "../../../host/busy-files.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
+import { LEFT, removeLeftCopiesSoon } from "./left-copies.ts";
 import type { Fingerprint, RemoteMediaAsset } from "./media-service.ts";
-import { removeCopy } from "./picture-files.ts";
 
 const LOCK_TIMEOUT_MS = 10_000;
 
@@ -72,23 +72,13 @@ export function moveSessionMedia(sessionId: string, source: string, target: stri
   });
 }
 
-/** Removes what is known of a deleted session's files, and the copies that were made of them for it alone. */
-export function forgetSessionMedia(sessionId: string, dataDir?: string): void {
-  const file = registryPath(sessionId, dataDir);
+/** Forgets the files of a deleted session. The copies that were made of them for it alone are removed soon. */
+export function forgetSessionMedia(sessionId: string): void {
+  const file = registryPath(sessionId);
   if (!existsSync(file)) return;
-  alone(file, () => {
-    const entries = readRegistry(file) ?? [];
-    rmSync(file);
-    const names = readdirSync(dirname(file)).filter((name) => name.endsWith(".json"));
-    const others = names.map((name) => readRegistry(join(dirname(file), name)));
-    // A damaged one may need any of them.
-    if (others.includes(undefined)) return;
-    const needed = new Set(others.flatMap((known) => known ?? []).map(byHash));
-    for (const entry of entries) if (!needed.has(byHash(entry))) removeCopy(entry, dataDir);
-  });
+  renameWhenFree(file, file + LEFT);
+  removeLeftCopiesSoon(dirname(file));
 }
-
-const byHash = ({ sha256 }: SessionMediaEntry) => sha256;
 
 export function registryPath(sessionId: string, dataDir = getAgentDataDir()): string {
   return join(dataDir, "media-assets", `${createHash("sha256").update(sessionId).digest("hex")}.json`);

@@ -1,6 +1,6 @@
 // Finds the files of a session's pictures. A file may have been changed since it was registered. So if a picture is
 // needed again and its file is different, the picture is saved as a copy, named after its hash.
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { renameWhenFree } from "../../../host/busy-files.ts";
@@ -52,10 +52,6 @@ function keepCopy(bytes: Buffer, sha256: string, mediaType: string, dataDir?: st
   writeFileSync(temporary, bytes);
   renameWhenFree(temporary, copy);
   return copy;
-}
-
-export function removeCopy({ sha256, mediaType }: SessionMediaEntry, dataDir?: string): void {
-  rmSync(copyPath(sha256, mediaType, dataDir), { force: true });
 }
 
 function copyPath(sha256: string, mediaType: string, dataDir?: string): string {
