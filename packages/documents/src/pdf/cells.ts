@@ -1,6 +1,7 @@
 // Finds the tables whose cells are framed by lines. What stands in the same frame is a cell, whatever its lines and
 // distances are, and cells with the same upper side are a row.
 import type { TextPiece } from "./lines.ts";
+import { isFigure } from "./span.ts";
 
 /** A line or an area on the page, which grows upwards. */
 export interface Rule {
@@ -20,16 +21,22 @@ interface Frame extends Rule {
   uprights: Rule[];
 }
 
+/** A cell of a table, with what is written in it. */
+export interface FramedCell {
+  box: Rule;
+  pieces: TextPiece[];
+}
+
 /** The pieces before, between and after the tables. A table consists of rows, and they of cells. */
 export function findTables(
   pieces: readonly TextPiece[],
   rules: readonly Rule[],
-): { tables: TextPiece[][][][]; texts: TextPiece[][] } {
+): { tables: FramedCell[][][]; texts: TextPiece[][] } {
   const frames = findFrames(rules);
   const free = new Set(pieces);
-  const tables: { first: number; frame: Frame; rows: TextPiece[][][] }[] = [];
+  const tables: { first: number; frame: Frame; rows: FramedCell[][] }[] = [];
   for (const frame of frames) {
-    const cells: { box: Rule; pieces: TextPiece[] }[] = [];
+    const cells: FramedCell[] = [];
     for (const piece of pieces) {
       const box = free.has(piece) && boxOf(piece, frame);
       if (!box) continue;
@@ -40,12 +47,13 @@ export function findTables(
     const isTable = cells.some(({ box }) =>
       cells.some((other) => isSame(other.box.top, box.top) && !isSame(other.box.left, box.left)),
     );
-    if (!isTable) continue;
+    if (!isTable || cells.some(hasFigures)) continue;
     for (const cell of cells) for (const piece of cell.pieces) free.delete(piece);
-    const lefts = distinct(cells.map(({ box }) => box.left)).reverse();
-    const rows = distinct(cells.map(({ box }) => box.top)).map((top) =>
-      lefts.map((left) => cells.find(({ box }) => isSame(box.top, top) && isSame(box.left, left))?.pieces ?? []),
-    );
+    const tops = cells.map(({ box }) => box.top).sort((one, other) => other - one);
+    const rows = tops
+      .filter((top, index) => index === 0 || !isSame(top, tops[index - 1]!))
+      .map((top) => cells.filter(({ box }) => isSame(box.top, top)));
+    for (const row of rows) row.sort((one, other) => one.box.left - other.box.left);
     tables.push({ first: pieces.indexOf(cells[0]!.pieces[0]!), frame, rows });
   }
   tables.sort((one, other) => one.first - other.first);
@@ -56,11 +64,14 @@ export function findTables(
   return { tables: tables.map(({ rows }) => rows), texts };
 }
 
-const isSame = (one: number, other: number) => Math.abs(one - other) < NEAR;
+/** Workbooks often have lines around some of their cells only. Then a frame contains figures that are beside each other. */
+const hasFigures = ({ pieces }: FramedCell) =>
+  pieces.some(({ str, transform }, index) => {
+    const before = pieces[index - 1];
+    return before && isFigure(str) && isFigure(before.str) && isSame(transform[5]!, before.transform[5]!);
+  });
 
-/** From the highest to the lowest. */
-const distinct = (places: number[]) =>
-  places.sort((one, other) => other - one).filter((place, index) => index === 0 || !isSame(place, places[index - 1]!));
+const isSame = (one: number, other: number) => Math.abs(one - other) < NEAR;
 
 /** Workbooks write some texts late, so that only their place tells whether they stand above or below a table. */
 function isAfter({ width, transform }: TextPiece, index: number, frame: Rule, first: number): boolean {

@@ -52,11 +52,13 @@ const GAP = { back: 0.2, space: 0.102, text: 0.6 };
 /** In the page's units. Shorter lines belong to letters, ticks and the ends of other lines. */
 const SHORTEST_LINE = 4;
 const SLANT = 0.5;
-/** The numbers in a path for each of its parts: move, line, two kinds of curves, and back to its beginning. */
+/** A path consists of the kind of each part and its numbers. Two more kinds are curves. */
+const PART = { move: 0, line: 1, back: 4 };
 const PATH_PART = [3, 3, 7, 5, 1];
 
 export async function readDrawn(page: PDFPageProxy): Promise<{ pieces: TextPiece[]; rules: Rule[] }> {
   const { OPS } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+  const AREAS: number[] = [OPS.fill, OPS.eoFill];
   const { fnArray, argsArray } = await page.getOperatorList({ annotationMode: 0 });
   const fonts = new Map<string, Font>();
   const runs: Run[] = [];
@@ -125,7 +127,8 @@ export async function readDrawn(page: PDFPageProxy): Promise<{ pieces: TextPiece
         showText(state, values[0], runs);
         break;
       case OPS.constructPath:
-        if (values[2] && values[0] !== OPS.endPath) rules.push(...straightLines(values[1][0], state.page));
+        if (values[2] && values[0] !== OPS.endPath)
+          rules.push(...straightLines(values[1][0], state.page, AREAS.includes(values[0])));
         break;
     }
   }
@@ -233,33 +236,40 @@ function letterHeight({ isType3Font, fontMatrix, bbox }: Font, size: number): nu
   return height > 0 ? size * height : size;
 }
 
-/** The parts of a path that run along the sides of the page. Areas have such sides, too. */
-function straightLines(path: Float32Array, matrix: Matrix): Rule[] {
+/** The parts of a path that run along the sides of the page. Of an area, they only count if it is as narrow as a line. */
+function straightLines(path: Float32Array, matrix: Matrix, isArea: boolean): Rule[] {
   const rules: Rule[] = [];
-  let [first, last]: [number, number][] = [
+  let [first, last]: [Point, Point] = [
     [0, 0],
     [0, 0],
   ];
-  const drawTo = ([x, y]: [number, number]) => {
-    const [width, height] = [Math.abs(x - last![0]), Math.abs(y - last![1])];
-    if (Math.min(width, height) < SLANT && Math.max(width, height) > SHORTEST_LINE)
-      rules.push({
-        left: Math.min(x, last![0]),
-        right: Math.max(x, last![0]),
-        bottom: Math.min(y, last![1]),
-        top: Math.max(y, last![1]),
-      });
-  };
+  let lengthBefore = 0;
   for (let at = 0; at < path.length; ) {
     const kind = path[at]!;
-    const length = PATH_PART[kind]!;
-    const [x, y] = [path[at + length - 2]!, path[at + length - 1]!];
-    const point: [number, number] =
-      length > 1 ? [matrix[0] * x + matrix[2] * y + matrix[4], matrix[1] * x + matrix[3] * y + matrix[5]] : first!;
-    if (kind === 0) first = point;
-    if (kind === 1 || kind === 4) drawTo(point);
+    const next = at + PATH_PART[kind]!;
+    const [x, y] = [path[next - 2]!, path[next - 1]!];
+    const point: Point =
+      kind === PART.back
+        ? first
+        : [matrix[0] * x + matrix[2] * y + matrix[4], matrix[1] * x + matrix[3] * y + matrix[5]];
+    const [width, height] = [Math.abs(point[0] - last[0]), Math.abs(point[1] - last[1])];
+    const length = Math.max(width, height);
+    if (kind === PART.move) first = point;
+    else if (
+      (kind === PART.line || kind === PART.back) &&
+      Math.min(width, height) < SLANT &&
+      length > SHORTEST_LINE &&
+      (!isArea || lengthBefore < SHORTEST_LINE)
+    )
+      rules.push({
+        left: Math.min(point[0], last[0]),
+        right: Math.max(point[0], last[0]),
+        bottom: Math.min(point[1], last[1]),
+        top: Math.max(point[1], last[1]),
+      });
+    lengthBefore = kind === PART.move ? Number.POSITIVE_INFINITY : length;
     last = point;
-    at += length;
+    at = next;
   }
   return rules;
 }

@@ -1,9 +1,9 @@
 // Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
 // with a tab between their cells, also where a cell has several lines or none.
 
-import { findTables, type Rule } from "./cells.ts";
+import { type FramedCell, findTables, type Rule } from "./cells.ts";
 import { placeLateCells } from "./late-cells.ts";
-import { type Cell, connect, isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
+import { type Cell, isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
 
 export interface TextPiece {
   str: string;
@@ -29,20 +29,23 @@ const SAME_PLACE = 0.5;
  */
 export function layOutPage(pieces: readonly TextPiece[], rules: readonly Rule[] = []): string {
   const { tables, texts } = findTables(pieces, rules);
-  const shown = texts.flatMap((text, index) => [layOutTexts(text), ...showCells(tables[index] ?? [])]);
+  const shown = texts.flatMap((text, index) => [layOutTexts(text), ...showFramed(tables[index] ?? [])]);
   return turnAround(toCharacters(shown.filter(Boolean).join("\n")));
 }
 
-/** A column of text among the cells, such as a page that is framed, isn't put into one line. */
-function showCells(table: readonly TextPiece[][][]): string[] {
-  return table.flatMap((row) => {
-    const cells = row.map((cell) => (cell.length > 0 ? layOutTexts(cell).split("\n") : []));
-    if (cells.some((cell) => cell.length > MOST_LINES_OF_CELL)) return cells.flat();
-    return cells
-      .map((cell) => cell.map((line) => line.replaceAll("\t", " ")).reduce(connect, ""))
-      .join("\t")
-      .trimEnd();
+function showFramed(table: readonly FramedCell[][]): string[] {
+  const rows = table.flatMap((row) => {
+    const blocks = row.map(({ pieces }) => joinPieces(pieces));
+    // Columns of a paper can have lines between them, and drawings have texts at any place.
+    if (
+      blocks.filter((block) => block.length > MOST_LINES_OF_CELL && isWrapped(block)).length > 1 ||
+      blocks.some(isDrawing)
+    )
+      return row.map(({ box, pieces }) => [{ ...box, text: layOutTexts(pieces), words: [] }]);
+    const boxOf = (part: Block) => row[blocks.findIndex((block) => block.includes(part[0]!))]!.box;
+    return partRow(blocks).map((parts) => parts.map((part) => ({ ...joinCell(part), ...boxOf(part), words: [] })));
   });
+  return putInColumns(rows, joinMet(rows));
 }
 
 function layOutTexts(pieces: readonly TextPiece[]): string {
@@ -128,14 +131,25 @@ function isWrapped(block: Block): boolean {
   return width > block[0]!.size * 8 && full.length >= (block.length - 1) * 0.8;
 }
 
+const isDrawing = (block: Block) => block.some(({ y, size }, index) => index > 0 && y > block[index - 1]!.y + size);
+
+/** Whether texts in the same frame stand beside one another, as in forms. */
+const hasColumns = (block: Block) =>
+  block.filter((line, index) => index > 0 && Math.abs(line.y - block[index - 1]!.y) < line.size * 0.5).length > 1;
+
 /** Some programs write a table column by column: then the lines of one height are its rows. */
 function partRow(row: Block[]): Block[][] {
   const [first] = row;
   // Figures below one another are no text that was wrapped.
   const figures = row.find((block) => block.length > 2 && block.every(({ text }) => isFigure(text)));
   const beside = (block: Block, { y, size }: Line) => block.filter((line) => Math.abs(line.y - y) < size * 0.5);
-  if (figures && row.every((block) => block.every((line) => beside(figures, line).length > 0)))
-    return figures.map((line) => row.map((block) => beside(block, line)).filter(({ length }) => length > 0));
+  if (figures || row.some(hasColumns)) {
+    const heights = row
+      .flat()
+      .toSorted((one, other) => other.y - one.y)
+      .filter((line, index, all) => index === 0 || beside([all[index - 1]!], line).length === 0);
+    return heights.map((line) => row.map((block) => beside(block, line)).filter(({ length }) => length > 0));
+  }
   const isAligned = row.every(
     (block) =>
       block.length === first!.length && block.every(({ y, size }, at) => Math.abs(y - first![at]!.y) < size * 0.5),
@@ -148,7 +162,10 @@ function partRow(row: Block[]): Block[][] {
 function showTable(rows: readonly Block[][]): string[] {
   const cells = rows.map((row) => row.map(joinCell));
   const table = cells.map((row) => row.flatMap((cell) => partFigures(cell, cells.flat())));
-  const columns = findColumns(table);
+  return putInColumns(table, findColumns(table));
+}
+
+function putInColumns(table: readonly Cell[][], columns: readonly Span[]): string[] {
   return table.map((row) => {
     const texts = columns.map(() => "");
     // What has a cell of its own isn't a part of the one before it.
@@ -174,7 +191,7 @@ function partFigures(cell: Cell, others: readonly Cell[]): Cell[] {
 }
 
 /** Short cells are read first, because a heading may extend over several columns. */
-function findColumns(table: readonly Cell[][]): Span[] {
+function joinMet(table: readonly Cell[][]): Span[] {
   let columns: Span[] = [];
   const cells = table.flat().sort((one, other) => one.right - one.left - (other.right - other.left));
   for (const whole of cells) {
@@ -190,7 +207,11 @@ function findColumns(table: readonly Cell[][]): Span[] {
       columns = [...columns.filter((column) => !met.includes(column)), { left, right }];
     }
   }
-  columns.sort((one, other) => one.left - other.left);
+  return columns.sort((one, other) => one.left - other.left);
+}
+
+function findColumns(table: readonly Cell[][]): Span[] {
+  const columns = joinMet(table);
   // A text in the middle of merged cells, such as "合计", isn't a separate column.
   const kept: Span[] = [];
   for (const [index, column] of columns.entries()) {

@@ -18,7 +18,7 @@ export interface Span {
 }
 
 export const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
-export const isFigure = (text: string) => /^[\d.,%¥￥$€()-]+$/.test(text);
+export const isFigure = (text: string) => /^[\d.,%¥￥$€()*-]+$/.test(text);
 export const leftOf = (lines: readonly Span[]) => Math.min(...lines.map(({ left }) => left));
 export const rightOf = (lines: readonly Span[]) => Math.max(...lines.map(({ right }) => right));
 
@@ -36,7 +36,7 @@ export function joinCell(lines: readonly Line[]): Line {
 const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
 
 /** Joins two lines of a cell. Between Chinese characters, no space is added. */
-export function connect(text: string, next: string): string {
+function connect(text: string, next: string): string {
   const isInside = CHINESE.test(text.at(-1) ?? "") && CHINESE.test(next[0] ?? "");
   return text + (text && !isInside ? " " : "") + next;
 }

@@ -1,4 +1,4 @@
-import { PDFDocument } from "@cantoo/pdf-lib";
+import { PDFDocument, rgb } from "@cantoo/pdf-lib";
 import { expect, test, vi } from "vitest";
 import { pdfOf } from "../../../../src/main/lib/files/test-documents.ts";
 import { openPdf, pdfText } from "./text.ts";
@@ -37,7 +37,7 @@ test("texts in the same frame are a cell, also where they nearly touch the next 
   const page = document.addPage();
   const write = (text: string, x: number, y: number) => page.drawText(text, { x, y, size: 10 });
   const draw = (x: number, y: number, width: number, height: number) =>
-    page.drawRectangle({ x, y, width, height, borderWidth: 1 });
+    page.drawRectangle({ x, y, width, height, borderWidth: 1, borderColor: rgb(0, 0, 0) });
   for (const [y, height] of [
     [700, 15],
     [660, 40],
