@@ -484,7 +484,7 @@ export interface Shell {
   /** Returns "" if it has worked, or else the reason. */
   openPath(path: string): Promise<string>;
   openExternal(url: string): Promise<void>;
-  showInFolder(path: string): void;
+  showInFolder(path: string): Promise<void>;
   trash(path: string): Promise<void>;
   prefersDark(): boolean;
   onColorSchemeChange(listener: (dark: boolean) => void): Off;

@@ -2,9 +2,20 @@ import { resolve } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createShell } from "./shell.ts";
 
+test("says when no program can show a folder", async () => {
+  const shell = createShell({
+    browser: { openBeside: () => false },
+    run: async () => ({ code: 1, output: "" }),
+    scheme: { prefersDark: () => false, onChange: () => () => {} },
+    platform: "linux",
+  });
+  vi.stubEnv("PATH", "");
+  await expect(shell.showInFolder("/gone/a.txt")).rejects.toThrow();
+  vi.unstubAllEnvs();
+});
+
 test("Windows marks a file with a comma and blanks in one window, although Explorer ends with code 1", async () => {
   const run = vi.fn(async () => ({ code: 1, output: "" }));
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const shell = createShell({
     browser: { openBeside: () => false },
     run,
@@ -18,6 +29,4 @@ test("Windows marks a file with a comma and blanks in one window, although Explo
     [`/select,"${file}"`],
     expect.objectContaining({ verbatim: true }),
   );
-  // If the folder itself were opened as well, that would fail here and be logged.
-  expect(warn).not.toHaveBeenCalled();
 });

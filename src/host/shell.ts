@@ -102,7 +102,7 @@ export function createShell({ browser, run, scheme, platform = process.platform 
         await finish(commands.showInFolder, file);
       } catch {
         // If no file manager can select the file, its folder is opened.
-        await open(commands.openPath, dirname(file)).catch((error) => console.warn("[host]", error.message));
+        await open(commands.openPath, dirname(file));
       }
     },
     trash: (path) => finish(commands.trash, resolve(path)),

@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
-import { HALTED } from "@velmora/shared/utils/tool-results.ts";
+import { HALTED, wishForPlan } from "@velmora/shared/utils/tool-results.ts";
 
 const ANSWER = "（回答提问）";
 const APPROVED_PLAN = "（批准了计划";
@@ -26,12 +26,6 @@ export function describeDecision(result: string, details: unknown): string | und
   if (approved) return describePlan(input);
   const wish = wishForPlan(result);
   return wish === undefined ? undefined : `（答复计划）${HALTED.planSentBack}${wish}`;
-}
-
-/** What the person has written in place of approving a plan. The last line only tells the agent what to do next. */
-export function wishForPlan(result: string): string | undefined {
-  const { planSentBack } = HALTED;
-  return result.startsWith(planSentBack) ? result.slice(planSentBack.length).replace(/\n[^\n]*$/, "") : undefined;
 }
 
 interface Plan {

@@ -23,6 +23,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
+import { showFailure } from "../../ui/failures.ts";
 import { isFocusFree } from "../../ui/focus-return.ts";
 import { useDefaultAppForFile } from "../default-app.tsx";
 import type { PathListener } from "./entry-changes.tsx";
@@ -81,7 +82,7 @@ export function RowMenu(props: RowMenuProps) {
   const away = (action: EntryAction | undefined) => () => {
     leadsAway.current = action ?? null;
   };
-  const log = (error: unknown) => console.error("[FileBrowser] 打开文件夹失败:", error);
+  const tell = (error: unknown) => showFailure("[FileBrowser] 打开文件夹失败:", error, "文件夹没能打开");
   const removal =
     onRemoveReference && path === entry.rootPath
       ? item(readOnly ? "移除链接" : "移除附件", Unlink, onRemoveReference)
@@ -105,11 +106,11 @@ export function RowMenu(props: RowMenuProps) {
         {!isDirectory && item("打开阅读", BookOpen, () => props.onFilePreview(path))}
         {item("引用到对话", AtSign, away(props.onAddToChat))}
         {onContinueEditing && !readOnly && item("让Velmora继续修改", Sparkles, away(onContinueEditing))}
-        {isAlone && item("在文件夹中显示", FolderSearch, () => pageBridge.showInFolder(path, access).catch(log))}
+        {isAlone && item("在文件夹中显示", FolderSearch, () => pageBridge.showInFolder(path, access).catch(tell))}
         {isAlone &&
           isDirectory &&
           isMacPlatform() &&
-          item("在终端中打开此文件夹", SquareTerminal, () => pageBridge.openFolderInTerminal(path).catch(log))}
+          item("在终端中打开此文件夹", SquareTerminal, () => pageBridge.openFolderInTerminal(path).catch(tell))}
         {isAlone && !isDirectory && <DefaultAppMenuItem filePath={path} label="用默认应用打开" access={access} />}
         {onSaveToWorkspace && !isDirectory && item("保存到项目", Save, onSaveToWorkspace)}
         {!readOnly &&

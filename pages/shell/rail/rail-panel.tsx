@@ -17,6 +17,7 @@ import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../../state/composer-fo
 import { sessionCurrentRunIdAtom, sessionFileChangesAtom, sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
+import { showFailure } from "../../ui/failures.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { runRailStep } from "./rail-step.ts";
@@ -71,7 +72,11 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
           title={`在${getPlatformCopy().fileManager}中显示项目文件夹`}
           icon={FolderOpen}
           disabled={!root}
-          onClick={() => runRailStep(() => pageBridge.showInFolder(root!, access))}
+          onClick={() =>
+            pageBridge
+              .showInFolder(root!, access)
+              .catch((error) => showFailure("[项目目录] 打开文件夹失败:", error, "文件夹没能打开"))
+          }
         />
         <IconButton label="收起项目目录" icon={PanelRightClose} onClick={onCollapse} />
       </header>

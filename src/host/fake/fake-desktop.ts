@@ -132,7 +132,7 @@ export function createFakeShell(record: Recorder): FakeShell {
     async openExternal(url) {
       record("shell.openExternal", url);
     },
-    showInFolder: (path) => record("shell.showInFolder", path),
+    showInFolder: async (path) => record("shell.showInFolder", path),
     async trash(path) {
       record("shell.trash", path);
     },

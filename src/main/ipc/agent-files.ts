@@ -61,8 +61,8 @@ export function agentFileHandlers({ host, services }: IpcContext) {
       recordPersonalUsage("file.opened", { path, success: !problem }, readFileAccess(access).sessionId);
     },
     "agent:show-in-folder": (_from, path, access) => host.shell.showInFolder(files.allowed(path, access)),
-    "agent:show-attached-in-folder"(_from, path, access) {
-      if (guard.isAllowed(resolve(path), readFileAccess(access))) host.shell.showInFolder(resolve(path));
+    async "agent:show-attached-in-folder"(_from, path, access) {
+      if (guard.isAllowed(resolve(path), readFileAccess(access))) await host.shell.showInFolder(resolve(path));
       else console.warn("[IPC] show-attached-in-folder 拒绝越界路径:", path);
     },
     async "agent:open-folder-in-terminal"(_from, folderPath) {

@@ -40,6 +40,12 @@ export function isHalted(result: string): boolean {
   return Object.values(HALTED).some((text) => words.startsWith(text)) || result.endsWith(COMMAND_STOPPED);
 }
 
+/** What the person has written in place of approving a plan. The last line only tells the agent what to do next. */
+export function wishForPlan(result: string): string | undefined {
+  const { planSentBack } = HALTED;
+  return result.startsWith(planSentBack) ? result.slice(planSentBack.length).replace(/\n[^\n]*$/, "") : undefined;
+}
+
 /**
  * True for a message that carries a tool's result. Such messages have the type "user", though nobody has written them.
  */

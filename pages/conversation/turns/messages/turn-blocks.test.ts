@@ -63,6 +63,11 @@ it("counts the tokens of a turn, with the largest context window of its models",
   expect(readTurnUsage([ended({ usage })]).usage?.contextWindow).toBeUndefined();
 });
 
+it("shows what the person has written about a plan, like an answer to a question", () => {
+  const { results } = collectToolReports([returned("p", `${HALTED.planSentBack}：限额改成 600 元。\n仍在计划模式`)]);
+  expect(results.get("p")?.answers).toEqual({ 对计划的修改意见: "限额改成 600 元。" });
+});
+
 describe("the title of a group of steps", () => {
   const titleOf = (blocks: ContentBlock[], results: Parameters<typeof returned>[] = [], isStreaming = true) => {
     const reports = collectToolReports(results.map((result) => returned(...result)));

@@ -1,10 +1,10 @@
 // What a person has said in a run: the message that began it, those that joined it, and answers to the agent's
 // questions and plans; each with what the agent had said before, since "yes" means nothing by itself.
-import { wishForPlan } from "@velmora/session-core/decisions.ts";
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { PersonRequest } from "@velmora/shared/types/personal-memory.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
+import { wishForPlan } from "@velmora/shared/utils/tool-results.ts";
 import { withoutMarks, withoutQuotes } from "@velmora/shared/utils/user-message.ts";
 import { userTextOf } from "../../sessions/transcript-lines.ts";
 import type { RunOrder } from "../run-stages/order.ts";
