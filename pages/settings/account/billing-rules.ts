@@ -21,7 +21,7 @@ export function bookedAt({ created }: PersonalQuotaRequest): number {
   return created < 1e12 ? created * 1000 : created;
 }
 
-/** Returns the total cost of the requests in the current local month, and the number of their sessions. */
+/** Returns the total cost of the requests in the current local month, and the number of their sessions and chats. */
 export function sumUpMonth(requests: readonly PersonalQuotaRequest[], now = new Date()) {
   const start = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
   const recent = requests.filter((request) => bookedAt(request) >= start);
