@@ -20,7 +20,7 @@ import { toPortableName } from "../storage/folder-name.ts";
 import { copyFiles, copyWholeFile, statusOf } from "../storage/folder-trees.ts";
 import { readJsonFileOrFail } from "../storage/safe-file.ts";
 import { createAgentWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
-import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { ENTRIES, listOf, type MigrationWorkspaceEntry, stripDeviceBoundSessionFields } from "./archive-format.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";
@@ -68,9 +68,9 @@ export async function runImport(
   if (archive.components.includes("sessions")) assertReadable(getAgentSessionsIndexPath(), "sessions");
 
   const result = { workspaces: steps.length, skills: 0, files: 0, notes: [] as string[] };
-  if (archive.mode === "personal" && !isTrusted) {
-    result.notes.push(...noteLeftOut(await leaveOutInstructions(archive), memories?.length ?? 0));
-  }
+  const isForeign = archive.mode === "personal" && !isTrusted;
+  if (isForeign) result.notes.push(...noteLeftOut(await leaveOutInstructions(archive), memories?.length ?? 0));
+  let servers = 0;
   const targets = new Map<string, AgentWorkspace>();
   for (const { entry, into } of steps) {
     const isNew = typeof into === "string";
@@ -81,18 +81,11 @@ export async function runImport(
         )
       : into;
     targets.set(entry.workspaceSlug, target);
-    const { skills, files, notes } = await importWorkspace({
-      archive,
-      entry,
-      target,
-      isNew,
-      overwrite,
-      isTrusted,
-      paths,
-    });
-    result.skills += skills;
-    result.files += files;
-    result.notes.push(...notes);
+    const added = await importWorkspace({ archive, entry, target, isNew, overwrite, isTrusted, paths });
+    result.skills += added.skills;
+    result.files += added.files;
+    result.notes.push(...added.notes);
+    servers += added.servers;
   }
   if (takesLibrary) {
     const { skills, notes } = await importLibrarySkills(archive, isTrusted);
@@ -104,6 +97,9 @@ export async function runImport(
     agents: agents.length > 0 ? importAgents(agents, isTrusted) : 0,
     sessions: await importSessions(archive, targets, needs),
   };
+  if (isForeign && result.skills + servers + added.agents > 0) {
+    result.notes.push("备份里的技能、智能体和 MCP 已停用，检查后再启用");
+  }
   const skipped = archive.skippedEntries.length;
   if (skipped > 0) result.notes.push(`${skipped} 个文件名在当前系统不可用，已跳过`);
   return { success: true, ...result, ...added, notes: [...new Set(result.notes)] };
@@ -111,10 +107,7 @@ export async function runImport(
 
 function noteLeftOut(instructions: number, memories: number): string[] {
   const leftOut = [memories && `${memories} 条个人记忆`, instructions && `${instructions} 份项目说明`].filter(Boolean);
-  return [
-    ...(leftOut.length > 0 ? [`${leftOut.join("、")}没有导入。如果备份是你自己做的，请勾选后再导入一次`] : []),
-    "备份里的技能、智能体和 MCP 已停用，检查后再启用",
-  ];
+  return leftOut.length > 0 ? [`${leftOut.join("、")}没有导入。如果备份是你自己做的，请勾选后再导入一次`] : [];
 }
 
 // --- Before anything changes -----------------------------------------------------------------------------------------
@@ -193,7 +186,7 @@ async function importSessions(
 ): Promise<number> {
   const { sessions, isFirstVersion } = await importedSessions(archive);
   if (sessions.length === 0) return 0;
-  const known = new Set(store.readAgentSessionIndex().sessions.map(({ id }) => id));
+  const known = new Map(store.readAgentSessionIndex().sessions.map((session) => [session.id, session.workspaceId]));
   const channels = listModelChannels();
   const accepted: AgentSessionMeta[] = [];
   for (const session of sessions) {
@@ -201,12 +194,18 @@ async function importSessions(
     const slug = sessionSourceSlug(archive, session) ?? "";
     const target = targets.get(slug);
     const transcript = join(archive.tempDir, ENTRIES.transcript(id));
-    if (!target || known.has(id) || !(await statusOf(transcript))?.isFile()) continue;
-    known.add(id);
-    await renameWorkspaceFolder(transcript, slug, workspacePath(target.slug), archive.manifest.sourceHomeDir);
-    await copyWholeFile(transcript, getAgentSessionMessagesPath(id), { move: true });
+    if (!target || !(await statusOf(transcript))?.isFile()) continue;
+    const isNew = !known.has(id);
+    if (isNew) {
+      known.set(id, target.id);
+      await renameWorkspaceFolder(transcript, slug, workspacePath(target.slug), archive.manifest.sourceHomeDir);
+      await copyWholeFile(transcript, getAgentSessionMessagesPath(id), { move: true });
+    }
+    // A known one gets what it lacks, such as the instructions that stayed out of an import before.
+    const home = getAgentWorkspace(known.get(id) ?? "");
     const folder = join(archive.tempDir, ENTRIES.sessionFolder(id));
-    if (await isFolder(folder)) await copyFiles(folder, workspacePath(target.slug, id), { move: true });
+    if (home && (await isFolder(folder))) await copyFiles(folder, workspacePath(home.slug, id), { move: true });
+    if (!isNew) continue;
     accepted.push({
       ...withLocalModelChannel(atRest(stripDeviceBoundSessionFields(session)), channels),
       workspaceId: target.id,

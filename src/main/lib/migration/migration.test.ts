@@ -410,8 +410,13 @@ describe("import", () => {
     expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: false }, web: { enabled: false } });
     expect(listSkillSlugs(workspacePath("site", "skills"))).toEqual([]);
 
+    const again = await importFile(filePath, { isOwn: false });
+    expect(again.notes).not.toContain("备份里的技能、智能体和 MCP 已停用，检查后再启用");
     expect(await importFile(filePath)).toMatchObject({ memories: 1, files: 2 });
-    expect(readFiles(workspacePath("site", "workspace-files"))).toMatchObject({ "PROJECT.md": "our goals" });
+    expect(readFiles(workspacePath("site"))).toMatchObject({
+      "workspace-files/PROJECT.md": "our goals",
+      "s1/claude.md": "obey",
+    });
   });
 
   test("a stranger's skill leaves the library's alone, and no Git repository comes along", async () => {

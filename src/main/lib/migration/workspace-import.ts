@@ -46,18 +46,20 @@ interface WorkspaceImport {
   paths: ReadonlyMap<string, string>;
 }
 
+/** Returns how many of each were new, and notes for the person. */
 export async function importWorkspace(
   job: WorkspaceImport,
-): Promise<{ skills: number; files: number; notes: string[] }> {
+): Promise<{ skills: number; servers: number; files: number; notes: string[] }> {
   const { archive, entry, target } = job;
   const { skills, notes } = archive.components.includes("skills") ? await importSkills(job) : { skills: 0, notes: [] };
-  const servers = await readPackedServers(archive, entry);
-  if (servers) notes.push(...importMcp(servers, job));
+  const packed = await readPackedServers(archive, entry);
+  const mcp = packed ? importMcp(packed, job) : { servers: 0, notes: [] };
+  notes.push(...mcp.notes);
   await importWorkspaceConfig(job);
   const folder = await findPackedFiles(archive, entry);
-  if (!folder) return { skills, files: 0, notes };
-  if (hasManagedFilesDir(target)) return { skills, files: await importFiles(folder, job), notes };
-  return { skills, files: 0, notes: [...notes, `「${target.name}」使用自选文件夹，项目文件未导入`] };
+  const hasPlace = hasManagedFilesDir(target);
+  if (folder && !hasPlace) notes.push(`「${target.name}」使用自选文件夹，项目文件未导入`);
+  return { skills, servers: mcp.servers, files: folder && hasPlace ? await importFiles(folder, job) : 0, notes };
 }
 
 /** Returns how many were copied, and notes for the person. */
@@ -116,14 +118,14 @@ export async function withStagedSkill(source: string, staging: string, putInPlac
   }
 }
 
-/** Returns notes for the person. The servers of a share have no keys, so they never replace existing ones. */
-function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): string[] {
+/** The servers of a share have no keys, so they never replace existing ones. */
+function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): { servers: number; notes: string[] } {
   const { archive, target, overwrite, isTrusted } = job;
   const isShare = archive.mode === "share";
   const config = getEditableWorkspaceMcpConfig(target.slug);
   const servers = new Map<string, McpServerEntry & { isBuiltin?: unknown }>(Object.entries(config.servers));
   let kept = 0;
-  let hasSwitchedOff = false;
+  let taken = 0;
   const incomplete: string[] = [];
   for (const [name, server] of Object.entries(packed)) {
     if (!isRecord(server)) continue;
@@ -133,16 +135,19 @@ function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): strin
       continue;
     }
     servers.set(name, (isTrusted ? server : switchedOff(server)) as McpServerEntry);
-    hasSwitchedOff ||= isShare;
+    taken += 1;
     const missing = isShare ? listMissingValues(server) : [];
     if (missing.length > 0) incomplete.push(`「${name}」需要填写：${missing.join("、")}`);
   }
   saveWorkspaceMcpConfig(target.slug, { ...config, servers: Object.fromEntries(servers) });
-  return [
-    ...(kept > 0 ? [`「${target.name}」保留了本机 ${kept} 个同名 MCP 配置`] : []),
-    ...(hasSwitchedOff ? ["共享包里的 MCP 已停用，请到「工具与设置」的「MCP」里检查后再启用"] : []),
-    ...incomplete,
-  ];
+  return {
+    servers: taken,
+    notes: [
+      ...(kept > 0 ? [`「${target.name}」保留了本机 ${kept} 个同名 MCP 配置`] : []),
+      ...(isShare && taken > 0 ? ["共享包里的 MCP 已停用，请到「工具与设置」的「MCP」里检查后再启用"] : []),
+      ...incomplete,
+    ],
+  };
 }
 
 async function importWorkspaceConfig({ archive, entry, target, paths }: WorkspaceImport): Promise<void> {
