@@ -6,7 +6,7 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Getter } from "jotai";
 import { steadyAtom } from "../state/cells.ts";
-import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../state/composer.ts";
+import { defaultPermissionModeAtom, planModeSessionsAtom } from "../state/composer.ts";
 import { defaultModelAtom, modelChannelsAtom } from "../state/models.ts";
 import { sessionFamily, sessionSetAtom } from "../state/session-cells.ts";
 import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
@@ -38,8 +38,7 @@ export const sessionAtomFamily = sessionFamily((sessionId) =>
       const fallback = get(defaultModelAtom);
       const channelId = record?.channelId || fallback.channelId;
       const workspaceId = (record ? record.workspaceId : get(currentWorkspaceIdAtom)) || undefined;
-      const permissionMode =
-        get(sessionPermissionModeAtom).get(sessionId) ?? record?.permissionMode ?? get(defaultPermissionModeAtom);
+      const permissionMode = record?.permissionMode ?? get(defaultPermissionModeAtom);
       const channel = channels.find(({ id }) => id === channelId);
       const chosenModel = record?.modelId || fallback.modelId;
       return {

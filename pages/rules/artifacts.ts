@@ -2,7 +2,7 @@
 import type { ChangedFile, ContentBlock, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import type { FileChange } from "./file-changes.ts";
-import { getPathExtension, resolveAgainstBasePath } from "./paths.ts";
+import { getPathExtension, isSameOrInside, resolveAgainstBasePath } from "./paths.ts";
 
 export type FileKind = "document" | "spreadsheet" | "presentation" | "image" | "video" | "other";
 
@@ -44,7 +44,7 @@ export function isProcessArtifact({ kind, path }: Artifact): boolean {
 const SOURCES =
   /\.(?:[cm]?[jt]sx?|py|go|rs|java|kt|swift|c|h|cc|cpp|hpp|cs|rb|php|vue|svelte|css|scss|less|sql|sh|ps1|lua|dart|scala)$/i;
 
-export const isSourceFile = (path: string): boolean => SOURCES.test(path);
+const isSourceFile = (path: string): boolean => SOURCES.test(path);
 
 /** Files that only occur in programming projects. */
 const PROJECT_FILES =
@@ -55,6 +55,22 @@ const PROJECT_FILES =
  */
 export const isProgramming = (files: readonly ChangedFile[]): boolean =>
   files.some(({ path, isNew }) => PROJECT_FILES.test(path) || (!isNew && isSourceFile(path)));
+
+/** The folder for the agent's plans and notes. */
+const AGENT_NOTES = /[/\\]\.context[/\\]/;
+
+/**
+ * Whether the agent has written the file for itself. If a session works in its workspace, files in the session's own
+ * folder are drafts, unless a reply names them.
+ */
+export function isForAgent(path: string, isNamed: boolean, ownFolder: string, workingFolder: string | undefined) {
+  if (AGENT_NOTES.test(path)) return true;
+  return !isNamed && ownFolder !== workingFolder && isSameOrInside(ownFolder, path);
+}
+
+/** Whether the file is a result for the person, not an intermediate file. */
+export const isResult = (path: string, isNamed: boolean, isCodeResult: boolean): boolean =>
+  isNamed || !isProcessArtifact({ path, kind: classifyFileKind(path) }) || (isCodeResult && isSourceFile(path));
 
 /** Finds the folders written directly before a file's name, as in "docs/plans/" before "a.md". */
 const WRITTEN_FOLDERS = /(?:[^\s/`"'“”‘’「」《》()（）[\]<>*|，。；：、！？]*\/)+$/;

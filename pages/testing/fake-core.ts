@@ -229,6 +229,7 @@ function answersAboutTheProgram(data: FakeCoreData, tellSettings: (settings: App
     getGitRepoStatus: async () => null,
     checkPathsType: async (files) => ({ directories: [], files }),
     filterMissingFilePaths: async () => [],
+    getFileTimes: async () => [],
     listDirectory: async () => [],
     prepareAgentRun: async () => {},
     locateFilePaths: async (paths) => paths,

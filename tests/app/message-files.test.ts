@@ -1,6 +1,6 @@
 // Tests a reply with all kinds of content in the running program. It mentions files of a workspace, which can be
 // opened.
-import { globSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { globSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import iconv from "iconv-lite";
@@ -137,9 +137,12 @@ it("shows the files that a skill has created, also after a restart, with the men
   const names = () => results().evaluateAll((cards) => cards.map((card) => card.getAttribute("aria-label")));
   const expected = ["阅读成果：汇总.xlsx", "阅读成果：草稿.md"];
   await expect.poll(names).toEqual(expected);
+  // The card shows the time of the present file, whoever has changed it last.
+  utimesSync(join(project, "out/汇总.xlsx"), new Date(2024, 2, 5, 8, 9), new Date(2024, 2, 5, 8, 9));
   await app.restart();
   await lin.button("工作当前未运行 总结一下").click();
   await expect.poll(names).toEqual(expected);
+  await results().first().getByText("当前版本 · 表格 · 3/5 08:09").waitFor();
   await results().first().click();
   await shows("210");
 });

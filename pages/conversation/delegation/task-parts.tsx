@@ -1,12 +1,14 @@
 // The lower parts of a task card: the files that the specialist has changed, and the steps of its work.
+import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
 import { useMemo } from "react";
 import { toast } from "sonner";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { baseName, isSameOrInside, resolveAgainstBasePath, uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { baseName, isSameOrInside, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { Button } from "../../ui/button.tsx";
-import { collectWrittenFilePaths } from "../results/written-files.ts";
+import { useSessionFolders } from "../folders.ts";
+import { createTurnArtifactsAtom } from "../results/turn-artifacts.ts";
 import { ConversationActionsProvider } from "../turns/conversation-actions.ts";
 import { MessageRow } from "../turns/message-row.tsx";
 import { getMessageKey } from "../turns/messages/row-keys.ts";
@@ -22,11 +24,12 @@ interface TaskPartProps {
 }
 
 export function ChangedFiles({ sessionId, record: { messages, filesPath } }: TaskPartProps) {
-  const paths = useMemo(
-    () =>
-      uniqueNonEmptyStrings(collectWrittenFilePaths(messages).map((path) => resolveAgainstBasePath(path, filesPath))),
-    [messages, filesPath],
-  );
+  // The same files as in the specialist's own session: a skill's script may have written the result.
+  useSessionFolders(sessionId);
+  const files = useAtomValue(useMemo(() => createTurnArtifactsAtom(sessionId, messages), [sessionId, messages]));
+  const present = files.filter(({ isGone }) => !isGone);
+  const results = present.filter(({ isResult }) => isResult);
+  const paths = (results.length > 0 ? results : present).map(({ path }) => path);
   if (paths.length === 0) return null;
   const open = (path: string) =>
     pageBridge

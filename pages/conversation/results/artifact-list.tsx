@@ -24,6 +24,8 @@ export const TurnArtifacts = memo(({ sessionId, turnMessages }: TurnArtifactsPro
   const { workingFolder } = useAtomValue(sessionFoldersAtomFamily(sessionId));
   const openFilePreview = useOpenFilePreview();
   if (artifacts.length === 0) return null;
+  const present = artifacts.filter(({ isGone }) => !isGone);
+  const gone = artifacts.filter(({ isGone }) => isGone);
   const open = ({ path }: Artifact) =>
     openFilePreview(sessionId, {
       filePath: path,
@@ -32,8 +34,9 @@ export const TurnArtifacts = memo(({ sessionId, turnMessages }: TurnArtifactsPro
     });
   return (
     <section aria-label="工作成果" className="mt-2 flex flex-col gap-2">
-      <DeliverableList files={artifacts.filter(({ isResult }) => isResult)} onOpen={open} />
-      <ProcessFileList files={artifacts.filter(({ isResult }) => !isResult)} onOpen={open} />
+      <DeliverableList files={present.filter(({ isResult }) => isResult)} onOpen={open} />
+      <ProcessFileList files={present.filter(({ isResult }) => !isResult)} onOpen={open} />
+      {gone.length > 0 && <p className="wrap-anywhere text-ink-soft text-xs">已改名、移走或删除：{joinNames(gone)}</p>}
     </section>
   );
 });

@@ -9,14 +9,14 @@ import {
   type FileActivity,
   type FileKind,
   findNamedFiles,
-  isProcessArtifact,
+  isForAgent,
   isProgramming,
-  isSourceFile,
+  isResult,
   listRecordedFiles,
 } from "../../rules/artifacts.ts";
-import { baseName, isRootedPath, isSameOrInside, resolveAgainstBasePath, shownFolder } from "../../rules/paths.ts";
+import { baseName, isRootedPath, resolveAgainstBasePath, shownFolder } from "../../rules/paths.ts";
 import { steadyAtom } from "../../state/cells.ts";
-import { sameSet, setMapKey } from "../../state/collections.ts";
+import { setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { sessionPathAtom } from "../../state/sessions.ts";
@@ -33,6 +33,8 @@ export interface Artifact extends FileActivity {
   kind: FileKind;
   /** Whether the file is a result for the person, not an intermediate file. */
   isResult: boolean;
+  /** Whether the file was renamed, moved or deleted. Then it is only listed if the reply names it. */
+  isGone: boolean;
 }
 
 type Named = Pick<Artifact, "folder" | "name">;
@@ -66,29 +68,30 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       if (files.size === 0) return NO_ARTIFACTS;
       const places = findNamedFiles(reply, [...files.keys()]);
       const versions = get(versionsAtomFamily(sessionId));
-      const missing = get(missingFilesAtom).get(sessionId);
+      const { missing, changedAt } = get(fileStatesAtom).get(sessionId) ?? {};
       const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
       const isOfTurn = (path: string, activity: FileActivity) => {
-        if (missing?.has(path) || pictures.has(baseName(path)) || AGENT_NOTES.test(path)) return false;
-        if (places.has(path)) return true;
-        // In a workspace, files in the session's own folder are drafts. If another run may have created the file, it
-        // only counts if the reply names it.
-        const isDraft = ownFolder !== base && isSameOrInside(ownFolder, path);
-        return !isDraft && (activity.versions !== undefined || !shared.has(path));
+        const isNamed = places.has(path);
+        if (missing?.has(path) && !isNamed) return false;
+        if (pictures.has(baseName(path)) || isForAgent(path, isNamed, ownFolder, base)) return false;
+        // If another run may have created the file, it only counts if the reply names it.
+        return isNamed || activity.versions !== undefined || !shared.has(path);
       };
       return (
         [...files]
           .filter(([path, activity]) => isOfTurn(path, activity))
           .map(([path, activity]) => {
-            const kind = classifyFileKind(path);
             return {
               ...activity,
               versions: versions.get(path)?.versions ?? activity.versions,
+              // The card shows and opens the file as it is now. A later turn or the person may have changed it.
+              updatedAt: changedAt?.get(path) ?? activity.updatedAt,
               path: isRootedPath(path) || !base ? path : `${base}/${path}`,
               name: baseName(path),
               folder: shownFolder(path, base ? [base] : []),
-              kind,
-              isResult: places.has(path) || !isProcessArtifact({ path, kind }) || (isCodeResult && isSourceFile(path)),
+              kind: classifyFileKind(path),
+              isResult: isResult(path, places.has(path), isCodeResult),
+              isGone: missing?.has(path) === true,
               place: places.get(path) ?? Number.MAX_SAFE_INTEGER,
             };
           })
@@ -100,9 +103,6 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
     (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),
   );
 }
-
-/** The folder for the agent's plans and notes. */
-const AGENT_NOTES = /[/\\]\.context[/\\]/;
 
 /** Returns the last text of the agent itself, not of a delegated one. */
 function findOwnReply(messages: SDKMessage[]): string {
@@ -124,16 +124,21 @@ const versionsAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-// Missing files
+// The files as they are now
 
-const missingFilesAtom = sessionMapAtom<Set<string>>();
+interface FileStates {
+  missing: Set<string>;
+  changedAt: Map<string, number>;
+}
+
+const fileStatesAtom = sessionMapAtom<FileStates>();
 const CHECK_DELAY_MS = 300;
 
 /**
  * Checks all files of the session together, and again whenever something in its folders changes. Called by the message
  * list.
  */
-export function useMissingFiles(sessionId: string): void {
+export function useFileStates(sessionId: string): void {
   const store = useStore();
   const written = useAtomValue(versionsAtomFamily(sessionId));
   const changed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId);
@@ -151,13 +156,13 @@ export function useMissingFiles(sessionId: string): void {
       try {
         const access = { sessionId, ...(base && { candidateBasePaths: [base] }) };
         const missing = new Set(await pageBridge.filterMissingFilePaths([...paths], access));
+        const found = [...paths].filter((path) => !missing.has(path));
+        const times = await pageBridge.getFileTimes(found, { ...access, unasked: true });
         if (!isWanted) return;
-        store.set(missingFilesAtom, (all) => {
-          const known = all.get(sessionId);
-          return known && sameSet(known, missing) ? all : setMapKey(all, sessionId, missing);
-        });
+        const changedAt = new Map(found.flatMap((path, index) => (times[index] ? [[path, times[index]]] : [])));
+        store.set(fileStatesAtom, (all) => setMapKey(all, sessionId, { missing, changedAt }));
       } catch (error) {
-        console.warn("[工作成果] 无法确认文件是否还在:", error);
+        console.warn("[工作成果] 无法确认文件的状态:", error);
       }
     }, CHECK_DELAY_MS);
     return () => {

@@ -37,7 +37,7 @@ import { HistorySelectionActions } from "../composer/quotes/history-selection-ac
 import { useFindInSession } from "../conversation-target.ts";
 import { listBasePaths, sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
-import { useMissingFiles } from "../results/turn-artifacts.ts";
+import { useFileStates } from "../results/turn-artifacts.ts";
 import { sessionAtomFamily } from "../session.ts";
 import { isSessionBusyAtomFamily, SessionBusyContext } from "../session-busy.ts";
 import { useFoundPlace } from "./found-place.ts";
@@ -78,7 +78,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   useBeginsWithCard(list, isLoaded && messages.length === 0 && hasWorkflowCards);
   useOutlineCache(sessionId, railItems, isRunning);
   useFreshExpansion(sessionId);
-  useMissingFiles(sessionId);
+  useFileStates(sessionId);
 
   return (
     <div data-agent-presentation="default" className="flex min-h-0 flex-1 flex-col above-controls">

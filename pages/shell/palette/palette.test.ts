@@ -4,7 +4,7 @@ import { createStore } from "jotai";
 import { afterEach, expect, it, vi } from "vitest";
 import { sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
-import { agentSessionsAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom, workspacesAtom } from "../../state/sessions.ts";
 import { settingsAtom } from "../../state/settings.ts";
 import { allResultFilesAtom, buildResultFileIndex } from "./result-file-index.ts";
 import { startSearchSessionAtom } from "./search-session.ts";
@@ -26,12 +26,32 @@ it.each([
   expect(createAgentSession).toHaveBeenCalledWith(undefined, channel, undefined, model);
 });
 
+const wrote = (path: string) => [
+  { type: "assistant", message: { content: [{ type: "tool_use", id: path, name: "Write", input: { path } }] } },
+  { type: "user", message: { content: [{ type: "tool_result", tool_use_id: path }] } },
+];
+
+it("the index leaves out what the agent has written for itself", async () => {
+  const paths = ["/files/报价.xlsx", "/own/试印.pdf", "/own/附表.xlsx", "/files/make.mjs"];
+  const reply = { type: "assistant", message: { content: [{ type: "text", text: "见 附表.xlsx" }] } };
+  vi.stubGlobal("pageBridge", {
+    getAgentSessionSDKMessages: async () => [...paths.flatMap(wrote), reply],
+    getAgentSessionPath: async () => "/own",
+    getWorkspaceFilesPath: async () => "/files",
+    filterMissingFilePaths: async () => [],
+    locateFilePaths: async (found: string[]) => found,
+  });
+  const store = createStore();
+  store.set(workspacesAtom, [{ id: "p", slug: "p", name: "客户资料", createdAt: 0, updatedAt: 0 }]);
+  store.set(agentSessionsAtom, [
+    { id: "w", title: "", workspaceId: "p", agentCwdMode: "project", createdAt: 1, updatedAt: 1 },
+  ]);
+  await buildResultFileIndex(store, new AbortController().signal);
+  expect(store.get(allResultFilesAtom).map(({ path }) => path)).toEqual(["/files/报价.xlsx", "/own/附表.xlsx"]);
+});
+
 it("the index doesn't create file URLs, reads each session once, and removes deleted and unreadable files", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const wrote = (path: string) => [
-    { type: "assistant", message: { content: [{ type: "tool_use", id: path, name: "Write", input: { path } }] } },
-    { type: "user", message: { content: [{ type: "tool_result", tool_use_id: path }] } },
-  ];
   const transcripts: Record<string, unknown[]> = { one: wrote("a.md"), two: [...wrote("a.md"), ...wrote("b.md")] };
   const read = vi.fn(async (id: string) => transcripts[id] ?? Promise.reject(new Error("damaged")));
   let gone: string[] = [];

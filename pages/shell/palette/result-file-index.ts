@@ -1,5 +1,8 @@
-// The list of all files that the agent has created, from all sessions. It is updated while the palette is open.
+// The list of all results that the agent has created, from all sessions. It is updated while the palette is open.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
@@ -8,7 +11,12 @@ import {
   classifyFileKind,
   type FileActivity,
   type FileKind,
+  findNamedFiles,
+  isForAgent,
+  isProgramming,
+  isResult,
   lastRecordAt,
+  listRecordedFiles,
 } from "../../rules/artifacts.ts";
 import { baseName, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -32,6 +40,9 @@ interface KnownSession {
   updatedAt: number;
   /** The files that its transcript mentions. */
   written: Map<string, FileActivity>;
+  /** Those of them that a reply names. */
+  named: ReadonlyMap<string, unknown>;
+  isProgramming: boolean;
   /** When the core has last recorded the changes of a run. */
   recordedAt: number;
   /** Those that existed. */
@@ -83,17 +94,25 @@ export async function buildResultFileIndex(store: Store, signal: AbortSignal): P
   if (!signal.aborted) show();
 }
 
-async function readSession(store: Store, { id: sessionId, workspaceId, updatedAt }: AgentSessionMeta): Promise<void> {
+async function readSession(store: Store, record: AgentSessionMeta): Promise<void> {
+  const { id: sessionId, workspaceId, updatedAt } = record;
   const known = store.get(knownSessionsAtom);
   let session = known.get(sessionId);
   if (session?.updatedAt !== updatedAt) {
     const messages = await pageBridge.getAgentSessionSDKMessages(sessionId);
     const written = buildFileActivity(messages, []);
-    session = { updatedAt, written, recordedAt: lastRecordAt(messages), files: session?.files ?? [] };
+    session = {
+      updatedAt,
+      written,
+      named: findNamedFiles(findReplies(messages).join("\n"), [...written.keys()]),
+      isProgramming: isProgramming(listRecordedFiles(messages)),
+      recordedAt: lastRecordAt(messages),
+      files: session?.files ?? [],
+    };
     known.set(sessionId, session);
   }
   // Once the core has recorded a run, the changes that the page has seen meanwhile count no more: some are the person's.
-  const { recordedAt } = session;
+  const { recordedAt, named } = session;
   const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom]
     .flatMap((cell) => store.get(cell).get(sessionId) ?? [])
     .filter(({ runId }) => !(Number(runId) <= recordedAt));
@@ -121,9 +140,13 @@ async function readSession(store: Store, { id: sessionId, workspaceId, updatedAt
     present.map(([path]) => path),
     access,
   );
+  const [ownFolder = "", filesPath] = bases.map((base) => base ?? "");
+  const workingFolder = workspace?.projectRootPath ?? (record.agentCwdMode === "project" ? filesPath : ownFolder);
+  const isListed = (path: string, isNamed: boolean) =>
+    !isForAgent(path, isNamed, ownFolder, workingFolder) && isResult(path, isNamed, session.isProgramming);
   session.files = present.flatMap(([written, counts], index) => {
     const path = places[index];
-    if (!path) return [];
+    if (!path || !isListed(path, named.has(written))) return [];
     const origin = { sessionId, workspaceId, workspaceName: workspace?.name ?? "临时工作" };
     return {
       ...counts,
@@ -134,6 +157,18 @@ async function readSession(store: Store, { id: sessionId, workspaceId, updatedAt
       updatedAt: counts.updatedAt || updatedAt,
     };
   });
+}
+
+/** Returns the last text of each answer. */
+function findReplies(messages: SDKMessage[]): string[] {
+  const replies = [""];
+  for (const message of messages) {
+    if (isFromPerson(message)) replies.push("");
+    else if (message.type === "assistant" && !message.parent_tool_use_id) {
+      replies[replies.length - 1] = contentTexts(message.message.content).join("\n") || replies.at(-1)!;
+    }
+  }
+  return replies;
 }
 
 /** A file that several sessions have written is listed for the last one, with the versions of all. */

@@ -58,6 +58,15 @@ export function fileHandlers({ host, services: { guard } }: IpcContext) {
       for (const path of paths) found.push((await find(path, access)) ?? null);
       return found;
     },
+    async "file:times-batch"(_from, paths, access) {
+      const times: (number | null)[] = [];
+      for (const path of paths) {
+        const found = await find(path, access);
+        const state = found && (await stat(found).catch(() => null));
+        times.push(state ? Math.floor(state.mtimeMs) : null);
+      }
+      return times;
+    },
     "file:write-text": (_from, filePath, content, access, mayCreate, stamp) =>
       files.saveText({ filePath, content, access, mayCreate, stamp }),
     "file:write-text-sync": (_from, text) =>

@@ -29,6 +29,8 @@ export const FILE_REQUESTS = {
    * whose number is limited.
    */
   locateFilePaths: request("file:locate-batch").as<(filePaths: string[], access?: FileAccess) => (string | null)[]>(2),
+  /** Returns when each file was last changed, by whomever. */
+  getFileTimes: request("file:times-batch").as<(filePaths: string[], access?: FileAccess) => (number | null)[]>(2),
   /**
    * Replaces an existing file, or creates a new one if that is allowed. Returns its new stamp, or false if the path is
    * refused or the file no longer has the given stamp.

@@ -1,6 +1,6 @@
 import { createStore } from "jotai";
 import { beforeEach, expect, it, vi } from "vitest";
-import { planModeSessionsAtom, sessionPermissionModeAtom } from "../../../state/composer.ts";
+import { planModeSessionsAtom } from "../../../state/composer.ts";
 import { followSessions } from "../../../state/follow-sessions.ts";
 import { modelChannelsAtom } from "../../../state/models.ts";
 import { agentSessionsAtom } from "../../../state/sessions.ts";
@@ -59,10 +59,17 @@ it("shows full auto mode when the run has left plan mode, even if an earlier cha
   const refused = cyclePermissionMode(store, ID);
   expect(store.get(sessionAtomFamily(ID)).isPlanning).toBe(true);
   // The run reports its own change before the core refuses the first one.
-  store.set(sessionPermissionModeAtom, new Map([[ID, "bypassPermissions"]]));
   store.set(planModeSessionsAtom, new Set());
   await refused;
   expect(store.get(sessionAtomFamily(ID)).isPlanning).toBe(false);
+});
+
+it("follows the mode that was chosen in another window since", async () => {
+  await cyclePermissionMode(store, ID);
+  expect(store.get(sessionAtomFamily(ID)).permissionMode).toBe("plan");
+  await pageBridge.updateSessionPermissionMode(ID, "bypassPermissions");
+  store.set(planModeSessionsAtom, new Set());
+  expect(store.get(sessionAtomFamily(ID))).toMatchObject({ permissionMode: "bypassPermissions", isPlanning: false });
 });
 
 it("switches through the levels that the model supports", () => {
