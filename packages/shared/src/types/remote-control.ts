@@ -94,6 +94,8 @@ export interface RemoteToolItem {
   summary: string;
   done: boolean;
   isError?: boolean;
+  /** Whether it was refused, stopped or paused. Then it has neither succeeded nor failed. */
+  isHalted?: boolean;
   input?: string;
   output?: string;
 }
@@ -108,7 +110,7 @@ export type RemoteEvent =
   | { type: "text_delta" | "thinking_delta"; itemId: string; text: string }
   /** A new item, or one that replaces the item with the same id. */
   | { type: "item"; item: RemoteTranscriptItem }
-  | { type: "tool_done"; itemId: string; isError: boolean; output?: string }
+  | { type: "tool_done"; itemId: string; isError: boolean; isHalted?: boolean; output?: string }
   | { type: "running"; running: boolean }
   | { type: "title"; title: string }
   | { type: "pending"; request: RemotePendingRequest }

@@ -30,7 +30,8 @@ export class Transcript {
     if (!("itemId" in event)) return;
     const known = this.#rows.get(event.itemId)?.item;
     if (event.type === "tool_done") {
-      if (known?.kind === "tool") this.#put({ ...known, done: true, isError: event.isError, output: event.output });
+      const { isError, isHalted, output } = event;
+      if (known?.kind === "tool") this.#put({ ...known, done: true, isError, isHalted, output });
     } else if (known?.kind !== "tool") {
       const kind = event.type === "text_delta" ? "assistant" : "thinking";
       this.#put({ id: event.itemId, kind, text: (known?.text ?? "") + event.text });
@@ -57,8 +58,8 @@ export class Transcript {
   }
 }
 
-function toolTitle({ name, summary, done, isError }: RemoteToolItem): string {
-  const state = isError ? "失败" : done ? "完成" : "未完成";
+function toolTitle({ name, summary, done, isError, isHalted }: RemoteToolItem): string {
+  const state = isError ? "失败" : done && !isHalted ? "完成" : "未完成";
   return [toolName(name) ?? "使用工具", state, summary].filter(Boolean).join(" · ");
 }
 

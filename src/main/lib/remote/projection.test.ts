@@ -45,6 +45,18 @@ test("a transcript is folded into items, without what is not for the reader", ()
   ]);
 });
 
+test("a step that was stopped hasn't failed, and the phone says that the task was stopped", () => {
+  const items = projectTranscript([
+    line("assistant", "a", [{ type: "tool_use", id: "t", name: "Bash", input: {} }]),
+    line("user", "r", [ended("t", "半\n\nCommand aborted")]),
+    { type: "system", subtype: "stopped", _createdAt: 5 },
+  ]);
+  expect(items).toMatchObject([
+    { isError: false, isHalted: true },
+    { kind: "assistant", text: "（这项任务被停止了。）" },
+  ]);
+});
+
 test("the phone shows what is saved in the personal memory", () => {
   const call: ContentBlock = { type: "tool_use", id: "m", name: "memory_write", input: { content: "对花生过敏" } };
   expect(projectTranscript([line("assistant", "a", [call])])).toMatchObject([{ summary: "对花生过敏" }]);

@@ -13,6 +13,7 @@ import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { personText } from "@velmora/shared/utils/person-text.ts";
+import { isHalted } from "@velmora/shared/utils/tool-results.ts";
 
 /** The relay closes a connection that sends more than 1 MiB at once. */
 export const MAX_RESPONSE_BYTES = 900 * 1024;
@@ -51,9 +52,9 @@ export function projectTranscript(messages: readonly SDKMessage[]): RemoteTransc
   for (const event of messages.flatMap(projectMessage)) {
     if (event.type === "item") items.set(event.item.id, event.item);
     if (event.type !== "tool_done") continue;
-    const { itemId, isError, output } = event;
+    const { type: _, itemId, ...end } = event;
     const tool = items.get(itemId);
-    if (tool?.kind === "tool") items.set(itemId, { ...tool, done: true, isError, ...(output && { output }) });
+    if (tool?.kind === "tool") items.set(itemId, { ...tool, done: true, ...end });
   }
   return [...items.values()];
 }
@@ -113,10 +114,14 @@ function projectDelta(part: AssistantDelta, uuid: string): RemoteEvent[] {
 
 /** First the message's own items, then the ends of tool calls that it contains. */
 function projectMessage(message: SDKMessage): RemoteEvent[] {
-  if ((message.type !== "assistant" && message.type !== "user") || message.parent_tool_use_id) return [];
-  const blocks = blocksOf(message.message?.content);
   const said = (kind: "user" | "assistant" | "thinking", text: string): RemoteEvent[] =>
     text.trim() && message.uuid ? [{ type: "item", item: { id: `${kind}:${message.uuid}`, kind, text } }] : [];
+  if (message.type === "system" && message.subtype === "stopped") {
+    const id = `assistant:stopped-${message._createdAt}`;
+    return [{ type: "item", item: { id, kind: "assistant", text: "（这项任务被停止了。）" } }];
+  }
+  if ((message.type !== "assistant" && message.type !== "user") || message.parent_tool_use_id) return [];
+  const blocks = blocksOf(message.message?.content);
   if (message.type === "user")
     return message.isSynthetic ? [] : [...said("user", personText(textOf(blocks))), ...toolEnds(blocks)];
   const thinking = blocks.flatMap((block) => (block.type === "thinking" ? [block.thinking] : [])).join("\n");
@@ -132,9 +137,12 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
 function toolEnds(blocks: ContentBlock[]): RemoteEvent[] {
   return blocks.flatMap((block): RemoteEvent[] => {
     if (block.type !== "tool_result" || typeof block.tool_use_id !== "string") return [];
-    const output = detailText(textOf(blocksOf(block.content)));
+    const result = textOf(blocksOf(block.content));
+    const output = detailText(result);
     const itemId = `tool:${block.tool_use_id}`;
-    return [{ type: "tool_done", itemId, isError: block.is_error === true, ...(output && { output }) }];
+    const end =
+      block.is_error && isHalted(result) ? { isError: false, isHalted: true } : { isError: block.is_error === true };
+    return [{ type: "tool_done", itemId, ...end, ...(output && { output }) }];
   });
 }
 
