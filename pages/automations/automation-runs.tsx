@@ -28,7 +28,9 @@ export function RunFacts({ task }: { task: Automation }) {
   const facts = {
     上次运行: formatAutomationTime(lastRunAt),
     下次运行: isDone ? "已完成" : active ? formatAutomationTime(nextRunAt) : describePause(task),
-    ...((limit || runCount > 0) && { 已执行: limit ? `${runCount} / ${limit} 次` : `${runCount} 次` }),
+    ...((limit || runCount > 0) && {
+      [limit ? "本轮已执行" : "已执行"]: limit ? `${runCount} / ${limit} 次` : `${runCount} 次`,
+    }),
   };
   return (
     <div className="flex flex-col gap-1.5 rounded-lg bg-hover/50 px-3 py-2.5 text-xs tabular-nums">
