@@ -1,7 +1,7 @@
 // Shows below the composer how much of the model's context is used, and lets the person compact it.
 import { useAtomValue, useStore } from "jotai";
 import { FoldVertical } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { RunState } from "../../../rules/run-state.ts";
 import { sessionUsageAtomFamily } from "../../../state/runs.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -9,10 +9,17 @@ import { classNames } from "../../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
 import { Spinner } from "../../../ui/spinner.tsx";
 import { compactSession } from "../../controls/compact-context.ts";
+import { sessionHistoryAtomFamily } from "../../history.ts";
 import { isNewSessionAtomFamily } from "../../new-session.ts";
 import { sessionAtomFamily } from "../../session.ts";
 import { useHoverPopover } from "../models/use-hover-popover.ts";
-import { type ContextUsage, formatTokenCount, readContextUsage, type TokenCounts } from "./context-usage.ts";
+import {
+  type ContextUsage,
+  formatTokenCount,
+  readContextUsage,
+  readStoredCounts,
+  type TokenCounts,
+} from "./context-usage.ts";
 import { usePlanQuota } from "./plan-quota.ts";
 import { PlanQuotaSection } from "./plan-quota-section.tsx";
 import { UsageRow } from "./usage-row.tsx";
@@ -21,7 +28,7 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const state = useAtomValue(sessionUsageAtomFamily(sessionId));
   const { channel } = useAtomValue(sessionAtomFamily(sessionId));
-  const counts = useLastCounts(state);
+  const counts = useLastCounts(sessionId, state);
   // The channel's value is preferred, because the core uses it to decide when to compact. The other value may be a
   // guess based on the model's name.
   const usage = readContextUsage({
@@ -90,11 +97,14 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
 }
 
 /** Returns the current run's counts or, until there are any, the last known ones. */
-function useLastCounts(state: RunState): TokenCounts {
+function useLastCounts(sessionId: string, state: RunState): TokenCounts {
   const [last, setLast] = useState<TokenCounts>(state);
+  const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
+  const stored = useMemo(() => readStoredCounts(messages), [messages]);
   const isCounted = (state.inputTokens ?? 0) > 0;
   if (isCounted && last !== state) setLast(state);
-  return isCounted ? state : last;
+  if (isCounted) return state;
+  return last.inputTokens ? last : stored;
 }
 
 function UsageRows({ usage }: { usage: ContextUsage }) {

@@ -1,7 +1,18 @@
 import { expect, it } from "vitest";
-import { formatTokenCount, readContextUsage } from "./context-usage.ts";
+import { answered, noted } from "../../turns/messages/test-messages.ts";
+import { formatTokenCount, readContextUsage, readStoredCounts } from "./context-usage.ts";
 
 const WINDOW = 200_000;
+
+it("knows the usage from the stored messages when the page has seen no run", () => {
+  const counted = answered("好");
+  Object.assign(counted.message, { usage: { input_tokens: 100, output_tokens: 5, cache_read_input_tokens: 900 } });
+  const delegated = { ...counted, parent_tool_use_id: "t" };
+  expect(readStoredCounts([counted, delegated, answered("又")])).toMatchObject({ inputTokens: 1000, outputTokens: 5 });
+  const compacted = noted("compact_boundary", { compactionEstimatedTokensAfter: 300 });
+  expect(readStoredCounts([counted, compacted])).toMatchObject({ inputTokens: 300, contextUsageIsEstimated: true });
+  expect(readStoredCounts([])).toEqual({ running: false });
+});
 
 it.each([
   [{ inputTokens: 0, contextWindow: WINDOW }, null],

@@ -1,6 +1,8 @@
 // Calculates how much of the model's context is used, from the counts of the last run.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { calculatePiAutoCompactionThreshold } from "@velmora/shared/utils/models/context-window.ts";
-import type { RunState } from "../../../rules/run-state.ts";
+import { IDLE_RUN, type RunState, reduceRunState } from "../../../rules/run-state.ts";
+import { streamPayloadToEvents } from "../../../rules/stream-events.ts";
 
 export type TokenCounts = Pick<
   RunState,
@@ -30,6 +32,20 @@ export interface ContextUsage {
 }
 
 const WARNING_RATIO = 0.8;
+
+/**
+ * Returns the counts from the stored messages, for a page that has seen no run of the session yet. They are those of the
+ * last answer or, after a compaction, its estimate.
+ */
+export function readStoredCounts(messages: readonly SDKMessage[]): TokenCounts {
+  for (const message of messages.toReversed()) {
+    if (message.type === "result") continue;
+    const events = streamPayloadToEvents({ kind: "sdk_message", message });
+    const counts = events.reduce((state, event) => reduceRunState(state, event), IDLE_RUN);
+    if (counts.inputTokens) return counts;
+  }
+  return IDLE_RUN;
+}
 
 /** Returns null if there are no counts yet. */
 export function readContextUsage(counts: TokenCounts): ContextUsage | null {
