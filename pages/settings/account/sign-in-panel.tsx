@@ -248,7 +248,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
         )}
         {mode === "reset" && (
           <p className="text-ink-soft text-xs leading-5">
-            只支持已验证的账号邮箱。旧账号若未验证邮箱，需要先验证后才能找回。无法登录或暂不能验证时，请联系管理员核验身份。
+            只支持已验证的账号邮箱。旧账号若未验证邮箱，需要先验证后才能找回。无法登录或暂不能验证时，账号服务若由别人管理，可以请他核验身份。
           </p>
         )}
 
