@@ -84,7 +84,7 @@ export class OfficeFile {
     const named = this.relations("").find(({ type }) => DOCUMENT_RELATION.test(type))?.target;
     // A damaged file is still read as far as possible.
     const main = named ?? (use === "change" ? undefined : USUAL_PARTS[extension]);
-    const root = main && this.has(main) ? this.xml(main).documentElement?.localName : undefined;
+    const root = main && this.has(main) ? rootName(this.bytes(main)) : undefined;
     const isRight = root === ROOTS[extension] || (root === undefined && use !== "change");
     if (!main || !isRight) throw new Problem(`文件内容不是 .${extension}。用 read 工具看看它是什么。`);
     this.main = main;
@@ -283,6 +283,11 @@ const USUAL_PARTS: Partial<Record<string, string>> = {
   pptx: "ppt/presentation.xml",
 };
 const ROOTS: Partial<Record<string, string>> = { docx: "document", xlsx: "workbook", pptx: "presentation" };
+
+/** Read without the rest, since that may be long. */
+function rootName(part: Uint8Array): string | undefined {
+  return /^(?:[^<]|<[?!][^>]*>)*<(?:[\w.-]+:)?(\w+)/.exec(strFromU8(part.subarray(0, 10_000)))?.[1];
+}
 
 function relationsPart(part: string): string {
   return posix.join(posix.dirname(part), "_rels", `${posix.basename(part)}.rels`);

@@ -57,14 +57,15 @@ export function withUsualNames(text: string): string {
   return text.replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\//g, `${OFFICE}/$1/2006/`);
 }
 
-/** Matches elements that only contain formatting. They are the largest part of a Word document. */
+/** Matches elements that only contain formatting, but not symbol fonts. They are the largest part of a Word document. */
 const LOOKS =
-  /<w:(?:tcW|tblW|tblInd|trHeight|gridCol|sz|szCs|lang|color|kern|spacing|ind|jc|shd|vAlign|bCs|iCs|noProof|snapToGrid|widowControl|adjustRightInd|autoSpace\w\w|textAlignment|top|left|bottom|right|insideH|insideV|proofErr|lastRenderedPageBreak|rFonts w:hint="\w+")(?: [^>]*)?\/>/g;
+  /<w:(?:tcW|tblW|tblInd|trHeight|gridCol|sz|szCs|lang|color|kern|spacing|ind|jc|shd|vAlign|bCs|iCs|noProof|snapToGrid|widowControl|adjustRightInd|autoSpace\w\w|textAlignment|top|left|bottom|right|insideH|insideV|proofErr|lastRenderedPageBreak|rFonts(?![^>]*(?:dings|symbol)))(?: [^>]*)?\/>/gi;
 const EMPTY = /<w:(rPr|tcPr|pPr|trPr|tcBorders)><\/w:\1>/g;
 const VERSIONS = / w:rsid\w*="\w*"| w14:(?:paraId|textId)="\w*"/g;
 
 /** Used for files that are only read. This needs much less time and memory. */
-export const withoutLooks = (text: string) => text.replace(LOOKS, "").replace(VERSIONS, "").replace(EMPTY, "");
+export const withoutLooks = (text: string) =>
+  text.replace(LOOKS, "").replace(VERSIONS, "").replace(EMPTY, "").replace(EMPTY, "");
 
 export function parseXml(text: string, what: string): Document {
   if (text.includes("http://purl.oclc.org/ooxml/")) {

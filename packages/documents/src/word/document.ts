@@ -12,8 +12,9 @@ export interface WordDocument {
 /** Elements that may contain blocks, but are none themselves. */
 const WRAPPERS = ["w:sdt", "w:sdtContent", "w:customXml", "w:ins", "w:moveTo"] as const;
 
-export function openDocument(bytes: Uint8Array, use?: OfficeUse): WordDocument {
-  const file = new OfficeFile(bytes, "docx", use);
+export const openDocument = (bytes: Uint8Array, use?: OfficeUse) => documentIn(new OfficeFile(bytes, "docx", use));
+
+export function documentIn(file: OfficeFile): WordDocument {
   const body = child(file.xml(file.main).documentElement, "w:body");
   const part = file.relations(file.main).find(({ kind }) => kind === "styles")?.target;
   const styles = part && file.has(part) ? childElements(file.xml(part).documentElement, "w:style") : [];

@@ -1,7 +1,7 @@
 // Shows a Word document as HTML. The library for this knows lists, looks and pictures. What it would leave out, such as the
 // numbers of clauses, is put into the document as text before.
-import type { OfficeFile } from "@velmora/documents/office-file.ts";
-import { openDocument, paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
+import { OfficeFile } from "@velmora/documents/office-file.ts";
+import { documentIn, paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
 import { formulaText } from "@velmora/documents/word/formula.ts";
 import { readNumbers } from "@velmora/documents/word/numbering.ts";
 import { createReader } from "@velmora/documents/word/reader.ts";
@@ -19,12 +19,18 @@ import {
   remove,
 } from "@velmora/documents/xml.ts";
 import mammoth from "mammoth";
+import { textElement } from "./office-html.ts";
 
 /** Without the styles in the document, which could choose the HTML elements. */
 const LOOK = { includeEmbeddedStyleMap: false, styleMap: ["p[style-name='Title'] => h1.title:fresh"] };
 
+/** In a table, each cell has at least one. The library needs about 10 s for so many. */
+const MOST_PARAGRAPHS = 50_000;
+
 export async function convertWord(bytes: Uint8Array): Promise<string> {
-  const file = prepare(bytes);
+  const file = new OfficeFile(bytes, "docx", "show");
+  const isLong = takeBeginning(file);
+  prepare(file);
   // The library's own way into a file.
   const parts = {
     exists: (part: string) => file.has(part),
@@ -33,12 +39,34 @@ export async function convertWord(bytes: Uint8Array): Promise<string> {
       return encoding ? content.toString(encoding === "base64" ? "base64" : "utf8") : content;
     },
   };
-  return (await mammoth.convertToHtml({ file: parts } as unknown as { path: string }, LOOK)).value;
+  const html = (await mammoth.convertToHtml({ file: parts } as unknown as { path: string }, LOOK)).value;
+  return isLong ? textElement("div", "文档很长，仅显示开头部分", "office-preview-notice") + html : html;
 }
 
-function prepare(bytes: Uint8Array): OfficeFile {
-  const document = openDocument(bytes, "show");
-  const { file } = document;
+/** Cuts off the rest of a very long document. Returns whether it did. */
+function takeBeginning(file: OfficeFile): boolean {
+  const text = file.has(file.main) ? file.text(file.main) : "";
+  const ends = Array.from(text.matchAll(/<\/(?:\w+:)?p>/g), ({ 0: tag, index }) => index + tag.length);
+  if (ends.length <= MOST_PARAGRAPHS) return false;
+  const beginning = text.slice(0, ends[MOST_PARAGRAPHS - 1]);
+  /** The elements that contain the last paragraph. */
+  const open: string[] = [];
+  for (const [tag, end, name = ""] of beginning.matchAll(/<(\/?)([\w:.-]+)(?:"[^"]*"|'[^']*'|[^>"'])*>/g))
+    if (end) open.pop();
+    else if (!tag.endsWith("/>")) open.push(name);
+  file.write(
+    file.main,
+    beginning +
+      open
+        .map((name) => `</${name}>`)
+        .toReversed()
+        .join(""),
+  );
+  return true;
+}
+
+function prepare(file: OfficeFile): void {
+  const document = documentIn(file);
   const hasAsides = file.relations(file.main).some(({ kind }) => /^(header|footer|comments)$/.test(kind));
   // Before anything changes. The library shows notes itself.
   const asides = hasAsides ? createReader(document).sideTexts() : [];
@@ -50,7 +78,6 @@ function prepare(bytes: Uint8Array): OfficeFile {
   for (const text of asides) if (!/^(脚注|尾注)/.test(text)) insert(body, create(body, "w:p", {}, run(body, text)));
   // Its tree would take up memory while the library makes one of its own.
   file.write(file.main, file.current(file.main));
-  return file;
 }
 
 const run = (near: Element, text: string) =>
