@@ -20,6 +20,9 @@ export function VisionRelayGroup() {
     .flatMap(({ id: channelId, models }) =>
       models.filter(({ enabled }) => enabled).map(({ id: modelId, name }) => ({ name, route: { channelId, modelId } })),
     );
+  const isNeeded = useAtomValue(modelChannelsAtom).some(
+    ({ enabled, models }) => enabled && models.some(({ id }) => id.trim().toLowerCase() === VISION_RELAY_RUN_MODEL),
+  );
   const findChoice = (key: string) => choices.find(({ route }) => keyOf(route) === key);
   const chosen = findChoice(keyOf(relay));
   const isOn = relay.enabled;
@@ -27,7 +30,11 @@ export function VisionRelayGroup() {
   return (
     <PreferenceGroup
       title="视觉助手"
-      description={`${VISION_RELAY_RUN_MODEL} 看不了图片；视觉助手只在使用它工作时生效。`}
+      description={
+        isNeeded
+          ? `${VISION_RELAY_RUN_MODEL} 看不了图片；视觉助手只在使用它工作时生效。`
+          : `只有用 ${VISION_RELAY_RUN_MODEL} 工作时才需要它。你没有这个模型，所以打开也用不上。`
+      }
     >
       <PreferenceField label={SWITCH_LABEL} description="需要看图时，把图片发给下面的模型，按该模型计费。">
         <Switch

@@ -62,6 +62,9 @@ test("shortcuts follow the person's choices for this system, and may change plac
   for (const answer of answers)
     expect(answer).toEqual({ "quick-task": true, "show-main-window": false, "voice-dictation": true });
   expect(held()).toEqual({ "CommandOrControl+K": "quick-task", "Alt+Space": "voice-dictation" });
+  // Without global shortcuts, none is taken by another program.
+  vi.spyOn(host.shortcuts, "available").mockReturnValueOnce(false);
+  expect(await shortcuts.reregisterAllGlobalShortcuts()).toEqual({});
   await shortcuts.unregisterAllGlobalShortcuts();
   expect([held(), await shortcuts.getGlobalShortcutRegistrationStatus()]).toEqual([{}, {}]);
 });

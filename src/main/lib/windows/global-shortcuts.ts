@@ -12,9 +12,8 @@ const GLOBAL_SHORTCUT_DEFAULTS: Record<GlobalShortcutId, string> = {
 
 export interface GlobalShortcuts {
   registerGlobalShortcut(id: GlobalShortcutId, onPress: () => unknown): Promise<boolean>;
-  /** Call it after a shortcut was changed. */
+  /** Call it after a shortcut was changed. The status is empty if the desktop has no global shortcuts. */
   reregisterAllGlobalShortcuts(): Promise<GlobalShortcutStatus>;
-  /** Empty if the desktop has no global shortcuts. */
   getGlobalShortcutRegistrationStatus(): Promise<GlobalShortcutStatus>;
   unregisterAllGlobalShortcuts(): Promise<void>;
 }
@@ -55,7 +54,8 @@ export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "sh
   function releaseAll(): void {
     for (const id of callbacks.keys()) release(id);
   }
-  const status = () => Object.fromEntries([...callbacks.keys()].map((id) => [id, held.has(id)]));
+  const status = () =>
+    shortcuts.available() ? Object.fromEntries([...callbacks.keys()].map((id) => [id, held.has(id)])) : {};
 
   return {
     registerGlobalShortcut: (id, onPress) =>
@@ -70,7 +70,7 @@ export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "sh
         for (const [id, onPress] of callbacks) await registerOne(id, onPress);
         return status();
       }),
-    getGlobalShortcutRegistrationStatus: () => inOrder(() => (shortcuts.available() ? status() : {})),
+    getGlobalShortcutRegistrationStatus: () => inOrder(status),
     unregisterAllGlobalShortcuts: () =>
       inOrder(() => {
         releaseAll();
