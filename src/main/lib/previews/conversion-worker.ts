@@ -36,7 +36,8 @@ async function convert({ path, kind, asText }: ConversionJob): Promise<Converted
 async function convertText(path: string, kind: ConversionJob["kind"]): Promise<Converted> {
   const { documentText } = await import("@velmora/documents/text.ts");
   const text = await documentText(await readFile(path), extname(path)).catch((error) => {
-    if (error instanceof Problem) return `无法预览：${error.message}`;
+    // The advice was written for an agent, but here the user reads it.
+    if (error instanceof Problem) return `无法预览：${error.message.replaceAll("请用户", "请")}`;
     throw error;
   });
   return textContent(kind, basename(path), text ?? "无法预览：文件已损坏，或扩展名不对。");

@@ -111,7 +111,7 @@ test("what the own reader cannot take shows as its text", async () => {
 test.each([
   ["damaged.xlsx", spreadsheetOf("a").subarray(0, 300), "文件不是完整的 .xlsx"],
   ["empty.pptx", "", "文件是空的"],
-  ["locked.xlsx", oldFileOf("EncryptedPackage"), "文件有打开密码"],
+  ["locked.xlsx", oldFileOf("EncryptedPackage"), "文件有打开密码。请在 Office 里去掉密码"],
   ["bad.docx", "no\0zip", "文件已损坏"],
 ])("%s says what is wrong", async (name, content, reason) => {
   const preview = await (name.endsWith("docx") ? convertDocxToHtml : convertOfficeToHtml)(put(name, content));

@@ -15,7 +15,8 @@ const STYLES = `
   html { overflow-y: scroll; scrollbar-width: thin; scrollbar-color: #8888 transparent; }
   body { margin: 0; font: 13px sans-serif; color: #85817a; }
   main { --zoom: 1; display: grid; justify-items: center; gap: 12px; box-sizing: border-box; width: fit-content; min-width: 100%; padding: 16px 10px; }
-  div { width: calc(var(--width) * var(--zoom)); height: calc(var(--height) * var(--zoom)); background: #fff; box-shadow: 0 1px 4px #0003; }
+  div { position: relative; width: calc(var(--width) * var(--zoom)); height: calc(var(--height) * var(--zoom)); background: #fff; box-shadow: 0 1px 4px #0003; }
+  mark { position: absolute; cursor: help; background: #ffd40026; outline: 1px dashed #d9a400; }
   canvas { display: block; width: 100%; height: 100%; }
   p { margin: 16px 0 48px; }
 `;

@@ -1,6 +1,6 @@
 // Shows a PDF in a frame. Every page gets its space at once, but is drawn only when it is near the visible part. The
 // text of this function is sent to the frame.
-import type { PDFDocumentProxy, RenderTask } from "pdfjs-dist";
+import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from "pdfjs-dist";
 
 interface PdfAddresses {
   document: string;
@@ -38,6 +38,34 @@ export async function showPdf(
     style.setProperty("--height", `${height}px`);
   }
 
+  /** Returns a mark for each comment, at its place on the page. Its text is shown when somebody points at it. */
+  async function listComments(page: PDFPageProxy): Promise<HTMLElement[]> {
+    const marks = new Map<string, HTMLElement>();
+    const size = page.getViewport({ scale: 1 });
+    for (const { id, inReplyTo, subtype, hidden, rect, contentsObj, titleObj } of await page.getAnnotations()) {
+      const isOnPage = ["Link", "Popup", "Widget", "FreeText"].includes(subtype);
+      if (isOnPage || hidden || !contentsObj?.str.trim()) continue;
+      const text = [titleObj?.str, contentsObj.str.trim()].filter(Boolean).join("：");
+      const asked = marks.get(inReplyTo);
+      const mark = asked ?? Object.assign(document.createElement("mark"), { title: text });
+      marks.set(id, mark);
+      if (asked) {
+        asked.title += `\n${text}`;
+        continue;
+      }
+      const [x1, y1] = size.convertToViewportPoint(rect[0], rect[1]) as [number, number];
+      const [x2, y2] = size.convertToViewportPoint(rect[2], rect[3]) as [number, number];
+      const share = (length: number, whole: number) => `${(length / whole) * 100}%`;
+      Object.assign(mark.style, {
+        left: share(Math.min(x1, x2), size.width),
+        top: share(Math.min(y1, y2), size.height),
+        width: share(Math.abs(x2 - x1), size.width),
+        height: share(Math.abs(y2 - y1), size.height),
+      });
+    }
+    return [...new Set(marks.values())];
+  }
+
   async function draw(place: HTMLElement): Promise<void> {
     near.get(place)?.task?.cancel();
     const drawing: { task?: RenderTask } = {};
@@ -59,7 +87,8 @@ export async function showPdf(
       drawing.task = page.render({ canvas, viewport });
       await drawing.task.promise;
       page.cleanup();
-      if (near.get(place) === drawing) place.replaceChildren(canvas);
+      const comments = await listComments(page);
+      if (near.get(place) === drawing) place.replaceChildren(canvas, ...comments);
     } catch {
       // The others can still be read.
       if (near.get(place) === drawing) place.replaceChildren(line(`第 ${place.dataset.page} 页已损坏，无法显示`));
