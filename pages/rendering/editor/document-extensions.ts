@@ -1,5 +1,5 @@
 // The content that is possible in the rich editor and in the scratch pad. Each of them adds its own kind of code block.
-import { type AnyExtension, Editor, type EditorOptions, type Mark, type Node } from "@tiptap/core";
+import { type AnyExtension, Editor, type EditorOptions, type Mark, markInputRule, type Node } from "@tiptap/core";
 import { TableKit } from "@tiptap/extension-table";
 import { type Node as DocumentNode, DOMParser as DocumentParser, type Schema } from "@tiptap/pm/model";
 import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
@@ -63,8 +63,25 @@ export function createDocumentExtensions(
  */
 const TYPED_ADDRESS = new RegExp(`^(?:[a-z][a-z0-9+.-]*://(?![^/]*@)|mailto:|www\\.)[^${FULL_WIDTH_MARKS}]+$`, "i");
 
+/**
+ * The kit expects a blank before the signs of a mark, but there is none between Chinese words. A single "*" stays as it
+ * is, since it may be a multiplication sign.
+ */
+const alsoAfterChinese = (sign: string) => (extension: AnyExtension) =>
+  (extension as Mark).extend({
+    addInputRules() {
+      const find = new RegExp(
+        `(?<=[\\p{Script=Han}“”‘’\u3000-\u303f\uff00-\uffef])${sign}(?!\\s)([^*~]+)(?<!\\s)${sign}$`,
+        "u",
+      );
+      return [...(this.parent?.() ?? []), markInputRule({ find, type: this.type })];
+    },
+  });
+
 /** Extensions of the kit that are changed because Markdown allows more. */
 const WIDENED: Record<string, (extension: AnyExtension) => AnyExtension> = {
+  bold: alsoAfterChinese("\\*\\*"),
+  strike: alsoAfterChinese("~~"),
   // Code can be combined with links and emphasis, and is the innermost mark.
   code: (code) => (code as Mark).extend({ excludes: "code", priority: 90 }),
   link: (link) => (link as Mark).extend({ inclusive: false }),

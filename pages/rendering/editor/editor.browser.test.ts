@@ -272,6 +272,8 @@ describe("the rich editor on the screen", () => {
     await expect.poll(() => text().evaluate((element) => element === document.activeElement)).toBe(true);
     await page.keyboard.type("$$b$$a $c$ https://l@d.example/e.git ");
     await lastHeard().toBe("***\n\n$$\nb\n$$\n\na $c$ https://l@d.example/e.git");
+    await page.keyboard.type("请带**合同**来，长*宽*高");
+    await lastHeard().toMatch(/请带\*\*合同\*\*来，长\\\*宽\\\*高$/);
   });
 
   it("lets people write before and after a table at the document's ends", async () => {

@@ -59,7 +59,9 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
     if (tabType === "agent" || isPreview) setRailOpen(!isRailOpen);
   });
   const showsSessions = section === "work";
-  const place = showsSessions ? (isNewSession ? "新工作" : (workspace?.name ?? "工作")) : SECTION_LABELS[section];
+  // All workspaces share one scratch pad.
+  const home = tabType === "scratch" ? undefined : workspace?.name;
+  const place = showsSessions ? (isNewSession ? "新工作" : (home ?? "工作")) : SECTION_LABELS[section];
   const newSessionLabel = `在${workspace?.name ?? "当前项目"}中新建工作`;
   return (
     <header className={classNames("drag-region flex h-12 shrink-0 items-center gap-1 px-3", isWindows && "pr-[126px]")}>

@@ -30,7 +30,9 @@ export function MoveSessionDialog({ sourceWorkspaceId, workspaces, onMove, onClo
       <DialogContent className="max-w-md">
         <DialogHeader>
           <DialogTitle>移到另一个项目</DialogTitle>
-          <DialogDescription>选择目标项目，工作会完整地移过去。</DialogDescription>
+          <DialogDescription>
+            对话和只属于这项工作的文件会移过去。写进原项目的成果留在原处，这项工作仍然可以使用它们。
+          </DialogDescription>
         </DialogHeader>
         {choices.length === 0 ? (
           <p className="text-ink-soft">没有其他可用的项目，请先创建新的项目。</p>
