@@ -56,6 +56,7 @@ const FILES = {
   "方案.docx": wordOf(`春季方案${link("nowhere", "去别处")}`),
   "预算.xlsx": spreadsheetOf("场地费"),
   "演示.pptx": slidesOf("开场白"),
+  "旧信.rtf": "{\\rtf1\\ansi\\ansicpg936 \\'bc\\'be\\'b6\\'c8}",
   "损坏.xlsx": "no zip",
   "损坏.mov": "no film",
   "片段.webm": "",
@@ -127,6 +128,7 @@ it("each type of file is shown next to a conversation, which doesn't change", as
     "损坏.xlsx": "无法预览：文件已损坏，或扩展名不对",
     "损坏.mov": "暂不支持 MOV 格式内联预览",
     "演示.pptx": "开场白",
+    "旧信.rtf": "季度",
     "data.bin": "暂不支持 BIN 格式内联预览",
     "gbk.txt": "姓名",
   };

@@ -7,7 +7,7 @@ const EXTENSIONS = {
   markdown: "md markdown",
   text: "txt text log",
   pdf: "pdf",
-  word: "docx",
+  word: "docx rtf",
   office: "xlsx pptx",
   unsupported: "doc xls ppt",
   image: "png jpg jpeg gif webp svg bmp ico",
