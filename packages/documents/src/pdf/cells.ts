@@ -2,6 +2,7 @@
 // distances are, and cells with the same upper side are a row.
 import type { TextPiece } from "./lines.ts";
 import { isFigure } from "./span.ts";
+import { boxAround, findTagged, type TaggedTable } from "./tagged.ts";
 
 /** A line or an area on the page, which grows upwards. */
 export interface Rule {
@@ -31,10 +32,11 @@ export interface FramedCell {
 export function findTables(
   pieces: readonly TextPiece[],
   rules: readonly Rule[],
+  tags: readonly TaggedTable[],
 ): { tables: FramedCell[][][]; texts: TextPiece[][] } {
   const frames = findFrames(rules);
   const free = new Set(pieces);
-  const tables: { first: number; frame: Frame; rows: FramedCell[][] }[] = [];
+  const tables: { first: number; frame: Rule; rows: FramedCell[][] }[] = [];
   for (const frame of frames) {
     const cells: FramedCell[] = [];
     for (const piece of pieces) {
@@ -55,6 +57,14 @@ export function findTables(
       .map((top) => cells.filter(({ box }) => isSame(box.top, top)));
     for (const row of rows) row.sort((one, other) => one.box.left - other.box.left);
     tables.push({ first: pieces.indexOf(cells[0]!.pieces[0]!), frame, rows });
+  }
+  const marked = Map.groupBy(free, ({ mark }) => mark);
+  for (const tagged of tags) {
+    const rows = findTagged(tagged, marked);
+    const written = rows.flatMap((row) => row.flatMap((cell) => cell.pieces));
+    if (!rows.some(({ length }) => length > 1)) continue;
+    for (const piece of written) free.delete(piece);
+    tables.push({ first: pieces.indexOf(written[0]!), frame: boxAround(written), rows });
   }
   tables.sort((one, other) => one.first - other.first);
   const texts: TextPiece[][] = [[], ...tables.map(() => [])];

@@ -3,6 +3,7 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { Rule } from "./cells.ts";
 import type { TextPiece } from "./lines.ts";
+import { readTags, type TaggedTable } from "./tagged.ts";
 
 type Matrix = [number, number, number, number, number, number];
 type Point = [number, number];
@@ -56,7 +57,9 @@ const SLANT = 0.5;
 const PART = { move: 0, line: 1, back: 4 };
 const PATH_PART = [3, 3, 7, 5, 1];
 
-export async function readDrawn(page: PDFPageProxy): Promise<{ pieces: TextPiece[]; rules: Rule[] }> {
+export async function readDrawn(
+  page: PDFPageProxy,
+): Promise<{ pieces: TextPiece[]; rules: Rule[]; tags: TaggedTable[] }> {
   const { OPS } = await import("pdfjs-dist/legacy/build/pdf.mjs");
   const AREAS: number[] = [OPS.fill, OPS.eoFill];
   const { fnArray, argsArray } = await page.getOperatorList({ annotationMode: 0 });
@@ -64,6 +67,7 @@ export async function readDrawn(page: PDFPageProxy): Promise<{ pieces: TextPiece
   const runs: Run[] = [];
   const rules: Rule[] = [];
   const stack: State[] = [];
+  const marks: (number | undefined)[] = [];
   let state: State = { ...START, page: SAME };
   const moveLine = (x: number, y: number) => {
     state.x = state.lineX += x;
@@ -124,7 +128,16 @@ export async function readDrawn(page: PDFPageProxy): Promise<{ pieces: TextPiece
         for (const [name, value] of values[0]) if (name === "Font") await setFont(value);
         break;
       case OPS.showText:
-        showText(state, values[0], runs);
+        showText(state, values[0], runs, marks.at(-1));
+        break;
+      case OPS.beginMarkedContent:
+        marks.push(marks.at(-1));
+        break;
+      case OPS.beginMarkedContentProps:
+        marks.push(typeof values[1] === "number" ? values[1] : marks.at(-1));
+        break;
+      case OPS.endMarkedContent:
+        marks.pop();
         break;
       case OPS.constructPath:
         if (values[2] && values[0] !== OPS.endPath)
@@ -135,11 +148,12 @@ export async function readDrawn(page: PDFPageProxy): Promise<{ pieces: TextPiece
   const [left, bottom, right, top] = page.view as [number, number, number, number];
   const isShown = ({ width, transform: [, , , , x = 0, y = 0] }: TextPiece) =>
     x + width >= left && x <= right && y >= bottom && y <= top;
-  const pieces = runs.map(({ str, transform, end, ahead }) => {
+  const pieces = runs.map(({ str, mark, transform, end, ahead }) => {
     const [x, y] = transform.slice(4) as Point;
-    return { str: str.trimEnd(), transform, width: distance([x, y], end, ahead) };
+    return { str: str.trimEnd(), mark, transform, width: distance([x, y], end, ahead) };
   });
-  return { pieces: pieces.filter(isShown), rules };
+  const tree = isTabular(pieces, rules) ? await page.getStructTree() : undefined;
+  return { pieces: pieces.filter(isShown), rules, tags: tree ? readTags(tree) : [] };
 
   async function setFont([name, size]: [string, number]) {
     if (!fonts.has(name)) fonts.set(name, await new Promise((resolve) => page.commonObjs.get(name, resolve)));
@@ -160,6 +174,7 @@ const multiply = (one: Matrix, other: Matrix): Matrix => [
 /** A text in one direction. `end` is behind its last letter, and `next` behind the spaces that follow. */
 interface Run {
   str: string;
+  mark?: number | undefined;
   transform: Matrix;
   size: number;
   ahead: Point;
@@ -168,7 +183,7 @@ interface Run {
 }
 
 /** Adds the letters to the last text if they touch it, or begins another one. Moves the state behind them. */
-function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]): void {
+function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[], mark?: number): void {
   const { font = {}, size, stretch } = state;
   const isDown = font.vertical === true;
   const scale = size * (font.fontMatrix?.[0] ?? 0.001);
@@ -196,6 +211,7 @@ function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]
     const gap = run ? distance(run.end, begin, ahead) / height : 0;
     const isNear =
       run !== undefined &&
+      run.mark === mark &&
       Math.abs(run.size - height) < height * 0.01 &&
       run.ahead[0] * ahead[0] + run.ahead[1] * ahead[1] > 0.99 &&
       Math.abs(distance(run.end, begin, [-ahead[1], ahead[0]])) < height * 0.25 &&
@@ -209,6 +225,7 @@ function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]
       else
         runs.push({
           str: glyph.unicode,
+          mark,
           transform: [...shape.slice(0, 4), ...begin] as Matrix,
           size: height,
           ahead,
@@ -226,6 +243,20 @@ function move(state: State, step: number): void {
   if (state.font?.vertical) state.y -= step;
   else state.x += step * state.stretch;
 }
+
+/** Whether there may be a table without lines. Only then is it worth the time to read the document's structure. */
+const isTabular = (pieces: readonly TextPiece[], rules: readonly Rule[]) =>
+  pieces.some(({ mark, transform: [, , , size = 0, x = 0, y = 0] }, index) => {
+    const last = pieces[index - 1];
+    if (mark === undefined || !last || Math.abs(y - last.transform[5]!) > size * 0.5) return false;
+    const end = last.transform[4]! + last.width;
+    return (
+      x - end > size * GAP.text &&
+      !rules.some(
+        ({ left, right, bottom, top }) => left > end - size && right < x + size && bottom < y + size && top > y,
+      )
+    );
+  });
 
 /** How far it is from one point to the other in a direction. */
 const distance = (from: Point, to: Point, [x, y]: Point) => (to[0] - from[0]) * x + (to[1] - from[1]) * y;

@@ -4,9 +4,12 @@
 import { type FramedCell, findTables, type Rule } from "./cells.ts";
 import { placeLateCells } from "./late-cells.ts";
 import { type Cell, isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
+import type { TaggedTable } from "./tagged.ts";
 
 export interface TextPiece {
   str: string;
+  /** Tells its place in the document's structure. */
+  mark?: number | undefined;
   width: number;
   /** The last four: the letters' slant and size, and where they begin. */
   transform: number[];
@@ -27,8 +30,12 @@ const SAME_PLACE = 0.5;
  * The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. The
  * rules are the lines that the page draws.
  */
-export function layOutPage(pieces: readonly TextPiece[], rules: readonly Rule[] = []): string {
-  const { tables, texts } = findTables(pieces, rules);
+export function layOutPage(
+  pieces: readonly TextPiece[],
+  rules: readonly Rule[] = [],
+  tags: readonly TaggedTable[] = [],
+): string {
+  const { tables, texts } = findTables(pieces, rules, tags);
   const shown = texts.flatMap((text, index) => [layOutTexts(text), ...showFramed(tables[index] ?? [])]);
   return turnAround(toCharacters(shown.filter(Boolean).join("\n")));
 }

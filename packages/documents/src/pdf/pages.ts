@@ -21,7 +21,9 @@ const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\u2a00-\u2aff\u3400-\u4
 export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
   const written = await readPieces(pdf, number).catch(() => undefined);
   if (!written) return { text: "", fault: "broken" };
-  const text = [layOutPage(written.pieces, written.rules), ...written.comments].filter(Boolean).join("\n");
+  const text = [layOutPage(written.pieces, written.rules, written.tags), ...written.comments]
+    .filter(Boolean)
+    .join("\n");
   const rubbish = text.match(RUBBISH)?.length ?? 0;
   if (rubbish * 10 > text.replace(/\s/g, "").length) return { text: "", fault: "rubbish" };
   return text ? { text } : { text, fault: "empty" };
@@ -29,10 +31,10 @@ export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<P
 
 async function readPieces(pdf: PDFDocumentProxy, number: number) {
   const page = await pdf.getPage(number);
-  const { pieces, rules } = await readDrawn(page);
-  const written = await addFields(page, pieces);
+  const drawn = await readDrawn(page);
+  const written = await addFields(page, drawn.pieces);
   page.cleanup();
-  return { ...written, rules };
+  return { ...drawn, ...written };
 }
 
 const PICTURE = /\.(jpe?g|png|gif|webp|bmp|tiff?|heic)$/i;

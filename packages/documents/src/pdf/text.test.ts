@@ -58,3 +58,35 @@ test("texts in the same frame are a cell, also where they nearly touch the next 
     "Name\tPrice\nStainless steel pipe\t35\nPrices from March\n12345678901\tTap",
   );
 });
+
+test("a table without lines keeps the rows that the document's structure names", async () => {
+  // Each text belongs to a cell, which has the number of its row. The price stands at the bottom of the first row.
+  const texts = [
+    ["35", 100, 180, 1, 2],
+    ["Tap of", 10, 192, 1, 1],
+    ["steel", 10, 180, 1, 1],
+    ["Pipe", 10, 168, 2, 3],
+    ["8", 100, 168, 2, 4],
+  ] as const;
+  const content = texts.map(
+    ([text, x, y], mark) => `/P <</MCID ${mark}>> BDC BT /F 10 Tf ${x} ${y} Td (${text}) Tj ET EMC`,
+  );
+  const cell = (number: number, row: number) => {
+    const marks = texts.flatMap((text, mark) => (text[4] === number ? [mark] : []));
+    return `<</S/TD/P ${row + 7} 0 R/Pg 3 0 R/K[${marks.join(" ")}]>>`;
+  };
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R/MarkInfo<</Marked true>>/StructTreeRoot 6 0 R>>",
+    "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Resources<</Font<</F 4 0 R>>>>/Contents 5 0 R/StructParents 0>>",
+    "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+    `<</Length ${content.join("\n").length}>>stream\n${content.join("\n")}\nendstream`,
+    `<</Type/StructTreeRoot/K 7 0 R/ParentTree<</Nums[0[${texts.map((text) => `${text[4] + 9} 0 R`).join(" ")}]]>>>>`,
+    "<</S/Table/P 6 0 R/K[8 0 R 9 0 R]>>",
+    "<</S/TR/P 7 0 R/K[10 0 R 11 0 R]>>",
+    "<</S/TR/P 7 0 R/K[12 0 R 13 0 R]>>",
+    ...[cell(1, 1), cell(2, 1), cell(3, 2), cell(4, 2)],
+  ].map((object, index) => `${index + 1} 0 obj${object}endobj`);
+  const file = `%PDF-1.7\n${objects.join("\n")}\ntrailer<</Root 1 0 R>>`;
+  expect(await pdfText(Buffer.from(file))).toBe("Tap of steel\t35\nPipe\t8");
+});
