@@ -221,12 +221,13 @@ function StepDetails({ run, onOpenSession }: WorkflowRunCardProps) {
   ));
 }
 
-/** The time only changes while the run is active. */
-function Elapsed({ run: { status, startedAt, completedAt } }: { run: WorkflowRunView }) {
+/** How long the run has worked, without its pauses. */
+function Elapsed({ run }: { run: WorkflowRunView }) {
+  const { status, startedAt, completedAt, pausedAt, pausedMs = 0 } = run;
   const now = useNow(isAtWork(status));
   return (
     <span role="timer" className="tabular-nums">
-      {formatClock((completedAt ?? now) - startedAt)}
+      {formatClock((completedAt ?? pausedAt ?? now) - startedAt - pausedMs)}
     </span>
   );
 }

@@ -101,6 +101,9 @@ export interface WorkflowRunView {
   name: string;
   startedAt: number;
   completedAt?: number;
+  /** When the present pause began, and how long all earlier ones took. */
+  pausedAt?: number;
+  pausedMs?: number;
   draftId?: string;
   sourceWorkflowId?: string;
   sourceVersion?: number;

@@ -103,6 +103,10 @@ async function execute(workflows: Workflows, run: StoredWorkflowRun, compiled: C
   const parent = agents.sessions.getAgentSessionMeta(input.sessionId);
   if (!parent?.channelId || !parent.workspaceId) throw new Error("请在已有工作环境中运行工作流。");
 
+  if (run.pausedAt !== undefined) {
+    const pausedMs = (run.pausedMs ?? 0) + Date.now() - run.pausedAt;
+    trySaveRun(Object.assign(run, { pausedMs, pausedAt: undefined }));
+  }
   let isJournalWhole = true;
   const { journal, close } = openWorkflowJournal(journalPathOf(runId), (error) => {
     console.error(`[Workflow] 无法写入运行日志: ${runId}`, error);
@@ -145,8 +149,9 @@ async function execute(workflows: Workflows, run: StoredWorkflowRun, compiled: C
       },
     });
     await driver?.drain();
-    if (settlement.status !== "stopped" && isJournalWhole) trySaveRun(Object.assign(run, { completedAt: Date.now() }));
-    else if (settlement.status === "stopped" && settlement.error && !live.stopping) {
+    const isOver = settlement.status !== "stopped" && isJournalWhole;
+    trySaveRun(Object.assign(run, isOver ? { completedAt: Date.now() } : { pausedAt: Date.now() }));
+    if (settlement.status === "stopped" && settlement.error && !live.stopping) {
       console.warn(`[Workflow] 沙箱中断: ${runId}`, settlement.error.message);
       pauseReasons.set(runId, "流程脚本的进程意外结束，流程已暂停。");
     }

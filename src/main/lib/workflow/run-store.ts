@@ -12,6 +12,9 @@ export interface StoredWorkflowRun {
   /** The conversation's working folder at the beginning of the run. Only files inside it count as results. */
   cwd: string;
   completedAt?: number;
+  /** When the present pause began, and how long all earlier ones took. */
+  pausedAt?: number;
+  pausedMs?: number;
   cancelled?: boolean;
   /** The error that has ended the driver. Errors of the script are in the journal. */
   failure?: string;

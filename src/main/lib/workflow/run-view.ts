@@ -33,7 +33,7 @@ const knownFacts = new Map<string, { stamp: string; facts: Facts }>();
 export function workflowView(workflows: Workflows, stored: StoredWorkflowRun): WorkflowRunView {
   const { agents } = workflows;
   const live = workflows.liveRuns.get(stored.id);
-  const { id, input, startedAt, completedAt, cwd, cancelled, failure } = live?.run ?? stored;
+  const { id, input, startedAt, completedAt, pausedAt, pausedMs, cwd, cancelled, failure } = live?.run ?? stored;
   const { sessionId, name, draftId, sourceWorkflowId, sourceVersion } = input;
   const facts: Facts = live?.progress.read() ?? readFacts(id);
   const { record, phase = "准备工作流", phases, completedSteps, actors, unreadable } = facts;
@@ -51,6 +51,8 @@ export function workflowView(workflows: Workflows, stored: StoredWorkflowRun): W
     name,
     startedAt,
     completedAt,
+    pausedAt,
+    pausedMs,
     draftId,
     sourceWorkflowId,
     sourceVersion,

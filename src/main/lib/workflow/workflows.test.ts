@@ -143,7 +143,10 @@ describe("runs", () => {
   test("a step resumes its whole run, and one that had submitted before the pause is not asked again", async () => {
     await using world = await pausedWorld({ 甲: [submit({ n: 1 }, hang)], 乙: [hang, submit({ n: 2 })] });
     await world.agent.resumeAgent(world.stepIds[1]!, world.page);
-    expect((await world.reads("completed")).result).toEqual([{ n: 1 }, { n: 2 }]);
+    const { result, pausedMs } = await world.reads("completed");
+    expect(result).toEqual([{ n: 1 }, { n: 2 }]);
+    // The card leaves this time out.
+    expect(pausedMs).toBeGreaterThan(0);
     expect(world.turns.filter((role) => role === "甲")).toHaveLength(1);
     expect(world.sessions.getAgentSessionMeta(world.stepIds[0]!)).toMatchObject({
       delegationStatus: "completed",
