@@ -51,7 +51,7 @@ export const PREFERENCE_TOGGLES: readonly PreferenceToggle[] = [
     id: "sticky",
     page: "input",
     label: "把我的交代留在顶部",
-    description: "向上翻阅时，在顶部保留最近一次交代的摘要。",
+    description: "翻阅时，在顶部写明最上面那段回答是应哪次交代写的。",
     cell: stickyUserMessageAtom,
   },
   {
