@@ -73,3 +73,15 @@ test("a comment names its author and the words that it is about, and text boxes 
   });
   expect(oldWordText(file)).toBe("付[文本框：框]款[批注1]按[公式]\n\n批注1（王，关于“款”）：改 / 期");
 });
+
+test("the chosen entry of a list and the base of pinyin are read", () => {
+  const head = Buffer.alloc(72, 0xff);
+  head.writeUInt16LE(68, 4);
+  const [isList, chosen, rest] = [2, 1 << 2, Array(15).fill(0)];
+  const choices = [0xffff, 2, 0, ...["甲", "乙"].flatMap((choice) => [1, choice.charCodeAt(0)])];
+  const data = Buffer.concat([head, words(isList | chosen, ...rest, ...choices)]);
+  const [list, pinyin] = ["\x13 FORMDROPDOWN \x01\x15", "\x13EQ \\* jc2 \\o\\ad(\\s\\up 9(lǐ),李)\x15\r"];
+  const place = Buffer.concat([words(0x6a03), Buffer.alloc(4)]);
+  const file = oldWordOf(list + pinyin, { characters: [[list.length, place], [pinyin.length]] }, { data });
+  expect(oldWordText(file)).toBe("乙李");
+});

@@ -4,7 +4,8 @@ import { type EdgedRow, showEdgedRows } from "./edged-rows.ts";
 import { readOldComments } from "./old-word-comments.ts";
 import { type OldWordFile, openOldWord } from "./old-word-file.ts";
 import { Problem } from "./problem.ts";
-import { symbolText } from "./word/signs.ts";
+import { type FieldState, fieldText } from "./word/fields.ts";
+import { symbolText, withSymbols } from "./word/signs.ts";
 
 /**
  * For each kind of note, the place of its list in the file's header, and the number of further bytes in each entry. The
@@ -127,7 +128,7 @@ function readStory(file: OldWordFile, [start, end]: [number, number], marks: Rea
     else if (sign === "\x14" && field) field.isShown = true;
     else if (sign === "\x15") {
       const { order = "", state } = fields.pop() ?? {};
-      if (/FORMCHECKBOX/.test(order)) text += isTicked(file.data, state) ? "☑" : "☐";
+      text += fieldText(order, () => readField(file.data, state));
     } else if (field && !field.isShown) {
       field.order += sign;
       field.state = file.fields.get(place) ?? field.state;
@@ -163,24 +164,30 @@ const SIGNS: Partial<Record<string, string>> = {
 };
 
 function signOf(sign: string, symbol: number | undefined): string {
-  const code = symbol ?? sign.charCodeAt(0);
-  // Characters of symbol fonts are nearly always ticks.
-  if (symbol !== undefined || (code >= 0xf020 && code <= 0xf0ff)) return symbolText("Wingdings", code) ?? "";
-  return SIGNS[sign] ?? (sign < " " ? "" : sign);
+  if (symbol !== undefined) return symbolText(undefined, symbol | 0xf000) ?? "";
+  return SIGNS[sign] ?? (sign < " " ? "" : withSymbols(sign));
 }
 
-/**
- * `header` is the size of the data before that of the field. The choice `usual` means that the person hasn't changed
- * the box.
- */
-const FIELD = { header: 68, usual: 25 };
+/** The size of the data before that of a field, where the field's name begins after that, and the kind of a list. */
+const FIELD = { header: 68, name: 10, list: 2 };
 
-function isTicked(data: Buffer, at: number | undefined): boolean {
-  if (at === undefined || at + FIELD.header + 10 > data.length) return false;
+function readField(data: Buffer, at: number | undefined): FieldState {
+  if (at === undefined || at + FIELD.header + 10 > data.length) return { chosen: 0, usual: 0, choices: [] };
   const record = data.subarray(at + data.readUInt16LE(at + 4));
-  const choice = (record.readUInt16LE(4) >> 2) & 0x1f;
-  if (choice !== FIELD.usual) return choice === 1;
-  // The usual choice comes after the field's name.
-  const name = record.readUInt16LE(10);
-  return record.readUInt16LE(10 + 2 + (name + 1) * 2) === 1;
+  const readNumber = (from: number) => (from + 2 <= record.length ? record.readUInt16LE(from) : 0);
+  let place = FIELD.name;
+  /** A text begins with its length. Some have a 0 at their end. */
+  const readText = (zeros: number) => {
+    const [start, length] = [place + 2, readNumber(place) * 2];
+    place = start + length + zeros;
+    return record.toString("utf16le", start, start + length);
+  };
+  readText(2);
+  const usual = readNumber(place);
+  place += 2;
+  // The format, the help and the macros.
+  for (let more = 5; more > 0; more--) readText(2);
+  const count = (readNumber(4) & 3) === FIELD.list ? readNumber(place + 2) : 0;
+  place += 6;
+  return { chosen: (readNumber(4) >> 2) & 0x1f, usual, choices: Array.from({ length: count }, () => readText(0)) };
 }

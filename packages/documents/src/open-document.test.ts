@@ -72,19 +72,25 @@ test("a text that is on every slide is read once, and the hints in empty placeho
   );
 });
 
-test("list items have their numbers, even if a list continues another one, and tick boxes are read", () => {
+test("list items have their numbers, even if a list continues another one, and forms are read", () => {
   const point = (content: string, more = "") => `<text:list-item><text:p>${content}</text:p>${more}</text:list-item>`;
   const inner = `<text:list>${point("首付")}${point("尾款")}</text:list>`;
   const tick =
     '<field:fieldmark xmlns:field="f" field:type="x.FORMCHECKBOX"><field:param field:value="true"/></field:fieldmark>';
-  const body = `甲方</text:p><text:list text:style-name="L">${point("付款", inner)}</text:list><text:p>乙方${tick}</text:p><text:list text:style-name="L" text:continue-numbering="true">${point("验收")}</text:list><text:p>完`;
+  const options = [
+    ["ListEntry", "甲"],
+    ["ListEntry", "乙"],
+    ["Selected", "1"],
+  ].map(([name, value]) => `<field:param field:name="Dropdown_${name}" field:value="${value}"/>`);
+  const choice = `<field:fieldmark xmlns:field="f" field:type="x.FORMDROPDOWN">${options.join("")}</field:fieldmark>`;
+  const body = `甲方</text:p><text:list text:style-name="L">${point("付款", inner)}</text:list><text:p>${choice}方${tick}\uf0fe</text:p><text:list text:style-name="L" text:continue-numbering="true">${point("验收")}</text:list><text:p>完`;
   const styles = `<office:document-styles${NAMES}><office:styles><text:list-style style:name="L"><text:list-level-style-number text:level="1" style:num-format="1" style:num-prefix="第" style:num-suffix="条"/><text:list-level-style-number text:level="2" style:num-format="1" text:display-levels="2"/></text:list-style></office:styles></office:document-styles>`;
   expect(openDocumentText(zipOf({ ...openDocumentParts("text", body), "styles.xml": styles })).split("\n\n")).toEqual([
     "甲方",
     "第1条 付款",
     "1.1 首付",
     "1.2 尾款",
-    "乙方☑",
+    "乙方☑☑",
     "第2条 验收",
     "完",
   ]);

@@ -5,6 +5,7 @@ import { chartLine } from "./drawings.ts";
 import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
 import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
+import { withSymbols } from "./word/signs.ts";
 import {
   attribute,
   child,
@@ -155,13 +156,14 @@ const rowsOf = (table: Element): Element[] =>
 function lineText(node: Node, beside: Beside): string {
   return Array.from(node.childNodes)
     .map((part): string => {
-      if (part.nodeType === 3) return (part.nodeValue ?? "").replace(/\s+/g, " ");
+      if (part.nodeType === 3) return withSymbols((part.nodeValue ?? "").replace(/\s+/g, " "));
       if (!isElement(part)) return "";
       if (isElement(part, "text:s")) return " ".repeat(Number(attribute(part, "text:c") ?? 1));
       if (isElement(part, "text:tab")) return "\t";
       if (isElement(part, "text:line-break")) return "\n";
       if (/FORMCHECKBOX$/.test(attribute(part, "field:type") ?? ""))
         return childElements(part).some((option) => attribute(option, "field:value") === "true") ? "☑" : "☐";
+      if (/FORMDROPDOWN$/.test(attribute(part, "field:type") ?? "")) return chosenEntry(part);
       // The pronunciation that is printed above a character.
       if (isElement(part, "text:ruby-text")) return "";
       if (isElement(part, "text:note")) {
@@ -186,6 +188,14 @@ function lineText(node: Node, beside: Beside): string {
       return frameText(part, beside) ?? lineText(part, beside);
     })
     .join("");
+}
+
+function chosenEntry(list: Element): string {
+  const valuesOf = (name: string) =>
+    childElements(list)
+      .filter((option) => attribute(option, "field:name")?.endsWith(name))
+      .map((option) => attribute(option, "field:value") ?? "");
+  return valuesOf("ListEntry")[Number(valuesOf("Selected")[0] ?? 0)] ?? "";
 }
 
 /** Returns the text for a picture, a chart or a formula. Undefined for all other elements. */

@@ -45,6 +45,11 @@ test.each([
     "☑☐☑b",
   ],
   ["ticks in a symbol font", "{\\fonttbl{\\f3\\fcharset2 Wingdings;}}{\\f3\\'fe\\u-3928?}a", "☑☐a"],
+  [
+    "numbers and points of lists",
+    "{\\listtext\\pard 1.\\tab}a\\par{\\listtext\\pard\\bullet\\tab}b\\par{\\listtext\\tab}c",
+    "1. a\n- b\nc",
+  ],
   ["the base of pinyin", '{\\field{\\*\\fldinst EQ \\\\* "Font:x" \\\\o\\\\ad(\\\\s\\\\up 9(li),L)}}', "L"],
   [
     "formulas",

@@ -2,7 +2,7 @@
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { commentLine } from "./comments.ts";
 import { RtfReader, type TextEnd } from "./rtf-reader.ts";
-import { shownEquation } from "./word/fields.ts";
+import { fieldText, UNCHANGED } from "./word/fields.ts";
 import { formulaText } from "./word/formula.ts";
 import { NAMESPACES, parseXml } from "./xml.ts";
 
@@ -19,6 +19,8 @@ export function parseRtf(source: string): string {
   let choices: string[] = [];
 
   const head = (label: string) => (text: string) => text && heads.add(`${label}：${text}`);
+  /** What stands before a point of a list. */
+  const point = (text: string) => text && reader.write(/[\p{L}\p{N}]/u.test(text) ? `${text} ` : "- ");
   const markWords = (id: string) => reader.write(`\u0001${id}\u0002`);
   const ends: Partial<Record<string, TextEnd>> = {
     ...Object.fromEntries(["header", "headerl", "headerr", "headerf"].map((word) => [word, head("页眉")])),
@@ -27,6 +29,8 @@ export function parseRtf(source: string): string {
       const kind = words.has("ftnalt") ? "尾注" : "脚注";
       reader.write(`[${kind}${notes[kind].push(text)}]`);
     },
+    listtext: point,
+    pntext: point,
     atrfstart: markWords,
     atrfend: markWords,
     // Stands in the comment itself.
@@ -41,7 +45,8 @@ export function parseRtf(source: string): string {
     moMath: (markup) => reader.write(`[公式：${formulaOf(markup)}]`),
     ffl: (text) => choices.push(text),
     fldinst: (order, words) => {
-      reader.write(fieldText(order, words, choices));
+      const [chosen = UNCHANGED, usual = 0] = ["ffres", "ffdefres"].map((word) => words.get(word));
+      reader.write(fieldText(order, () => ({ chosen, usual, choices })));
       choices = [];
     },
   };
@@ -60,17 +65,6 @@ export function parseRtf(source: string): string {
     }),
   ];
   return [body, asides.join("\n")].filter(Boolean).join("\n\n").replace(END_OF_WORDS, "");
-}
-
-/** In forms, the state of a field that the person hasn't changed. */
-const UNCHANGED = 25;
-
-/** Returns what people see of a field beside its result. */
-function fieldText(order: string, words: ReadonlyMap<string, number>, choices: readonly string[]): string {
-  const state = words.get("ffres") ?? UNCHANGED;
-  const chosen = state === UNCHANGED ? (words.get("ffdefres") ?? 0) : state;
-  if (/FORMCHECKBOX/.test(order)) return chosen === 1 ? "☑" : "☐";
-  return /FORMDROPDOWN/.test(order) ? (choices[chosen] ?? "") : shownEquation(order);
 }
 
 /** Formulas have the same parts as in Word documents, such as "mnum" for "m:num". */

@@ -2,6 +2,7 @@
 // fonts, and the selected entries of lists.
 import { codePoint } from "dingbat-to-unicode";
 import { attribute, child, childElements, closest, type Element, isElement } from "../xml.ts";
+import { stackText } from "./fields.ts";
 
 /** Characters that are missing in most fonts, and the common ones that replace them. */
 const COMMON = new Map(
@@ -19,7 +20,7 @@ export function signText(part: Element): string | undefined {
   if (isElement(part, "w:sym"))
     return symbolText(attribute(part, "w:font"), Number.parseInt(attribute(part, "w:char") ?? "", 16)) ?? "";
   if (isElement(part, "w:noBreakHyphen")) return "-";
-  if (isElement(part, "w:instrText")) return isUncountedPage(part) ? "1" : "";
+  if (isElement(part, "w:instrText")) return missingResult(part);
   // This is the pronunciation that is printed above a character.
   if (isElement(part, "w:rt")) return "";
   if (isElement(part, "w:sdt")) {
@@ -31,14 +32,19 @@ export function signText(part: Element): string | undefined {
   return isElement(part, "w:fldChar") ? fieldText(child(part, "w:ffData")) : undefined;
 }
 
-/** Whether this is a field for the page number without a result. Some programs leave the result to Word. */
-function isUncountedPage(instruction: Element): boolean {
-  const paragraph = /^\s*PAGE\b/i.test(instruction.textContent ?? "") && closest(instruction, "w:p");
-  if (!paragraph) return false;
+/** Returns the text for a field without a result. Some programs leave the numbers of pages to Word. */
+function missingResult(instruction: Element): string | undefined {
+  const paragraph = /^\s*(PAGE|EQ)\b/i.test(instruction.textContent ?? "") && closest(instruction, "w:p");
+  if (!paragraph) return undefined;
   const parts = Array.from(paragraph.getElementsByTagName("*"));
-  const rest = parts.slice(parts.indexOf(instruction) + 1);
-  const end = rest.findIndex((part) => attribute(part, "w:fldCharType") === "end");
-  return !rest.slice(0, end).some((part) => isElement(part, "w:t"));
+  const rest = parts.slice(parts.indexOf(instruction));
+  const field = rest.slice(
+    0,
+    rest.findIndex((part) => attribute(part, "w:fldCharType") === "end"),
+  );
+  if (field.some((part) => isElement(part, "w:t"))) return undefined;
+  const order = field.map((part) => (isElement(part, "w:instrText") ? part.textContent : "")).join("");
+  return /^\s*PAGE/i.test(order) ? "1" : stackText(order);
 }
 
 /** Returns the text for a field in a form of Word 2003. If people type into a field, their text comes after it. */
@@ -59,15 +65,16 @@ function tick(mark: Element | undefined): string {
 }
 
 /** Returns the text with the signs that people see if it is written in a symbol font. */
-export function withSymbols(text: string, font: string | undefined): string {
-  // Word adds F000 to the codes of characters in symbol fonts.
-  return text.replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => {
-    const code = sign.charCodeAt(0);
-    return symbolText(font ?? (code > 0xff ? "Symbol" : undefined), code) ?? sign;
-  });
+export function withSymbols(text: string, font?: string): string {
+  return text.replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => symbolText(font, sign.charCodeAt(0)) ?? sign);
 }
 
+const POINT = 0xb7;
+
 export function symbolText(font: string | undefined, code: number): string | undefined {
-  const sign = font && codePoint(font, code >= 0xf000 ? code - 0xf000 : code)?.string;
+  const short = code & 0xff;
+  // Word adds F000 to the codes of characters in symbol fonts. These are nearly always ticks, or the points of a list.
+  const usual = code < 0xf000 ? undefined : short === POINT ? "Symbol" : "Wingdings";
+  const sign = [font, usual].map((name) => name && codePoint(name, short)?.string).find(Boolean);
   return sign ? (COMMON.get(sign) ?? sign) : undefined;
 }

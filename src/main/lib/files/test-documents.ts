@@ -124,7 +124,7 @@ export function oldWordOf(
   text: string,
   looks: { characters?: OldLook[]; paragraphs?: OldLook[]; levels?: OldLevel[] } = {},
   /** The lengths of texts behind the body, and lists. Their places in the header come first. */
-  more: { lengths?: [at: number, length: number][]; lists?: [at: number, list: Buffer][] } = {},
+  more: { lengths?: [at: number, length: number][]; lists?: [at: number, list: Buffer][]; data?: Buffer } = {},
 ): Buffer {
   const START = 0x400;
   const content = Buffer.concat([Buffer.alloc(START), Buffer.from(text, "utf16le")]);
@@ -160,6 +160,7 @@ export function oldWordOf(
   const file = utils.cfb_new();
   utils.cfb_add(file, "WordDocument", Buffer.concat([main, ...pages]));
   utils.cfb_add(file, "1Table", Buffer.concat([pieces, ...lists, ...numbering, ...others.map(([, list]) => list)]));
+  if (more.data) utils.cfb_add(file, "Data", more.data);
   return write(file, { type: "buffer" }) as Buffer;
 }
 

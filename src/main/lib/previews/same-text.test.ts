@@ -37,9 +37,11 @@ const field = (data: string) =>
 const box = (value: number) =>
   `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${value}"/></w14:checkbox></w:sdtPr><w:sdtContent>${text("?")}</w:sdtContent></w:sdt>`;
 
-const pageNumber = (known = "") => {
+/** A field with its order for Word, which may be in several pieces. */
+const fieldOf = (orders: string[], result = "") => {
   const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
-  return mark("begin") + run("<w:instrText> PAGE </w:instrText>") + mark("separate") + known + mark("end");
+  const order = orders.map((piece) => run(`<w:instrText>${piece}</w:instrText>`)).join("");
+  return mark("begin") + order + mark("separate") + result + mark("end");
 };
 
 type Case = [name: string, content: string, texts: string[], parts?: Record<string, string>];
@@ -49,7 +51,7 @@ const WORD: Case[] = [
   ["two paragraphs in a cell", table([cell(line(text("120")) + line(text("35")))]), ["120 35"]],
   [
     "a page's number, also if no program has counted yet",
-    line(text("甲"), pageNumber(), text("乙"), pageNumber(text("3"))),
+    line(text("甲"), fieldOf([" PAGE "]), text("乙"), fieldOf([" PAGE "], text("3"))),
     ["甲1乙3"],
   ],
   [
@@ -86,6 +88,7 @@ const WORD: Case[] = [
     ),
     ["选乙"],
   ],
+  ["a tick over a box", line(fieldOf(["eq \\o\\ac(□,", "√", ")"]), text("同意")), ["√同意"]],
   [
     "a footnote",
     line(text("增长"), run('<w:footnoteReference w:id="7"/>')),
@@ -358,6 +361,11 @@ test.each(
   const shown = { read: await documentText(bytes, `.${kind}`), ...(await READERS[kind]!(bytes)) };
   for (const [reader, all] of Object.entries(shown))
     for (const expected of texts) expect(wordsOf(all!), reader).toContain(expected);
+});
+
+test("a link that Word stores as a field can be followed in the preview", async () => {
+  const link = line(fieldOf([' HYPERLINK "https://example.com/" '], text("官网")));
+  expect(await convertWord(zipOf(wordParts(link)))).toBe('<p><a href="https://example.com/">官网</a></p>');
 });
 
 test("joined cells keep the others in their columns, and rows that were deleted are left out", async () => {
