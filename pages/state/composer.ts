@@ -1,5 +1,4 @@
 // The content of each session's composer, and the queued messages.
-import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { atom, type PrimitiveAtom } from "jotai";
@@ -10,7 +9,7 @@ import { applyUpdate, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
-import { currentAgentSessionIdAtom, sessionsByIdAtom } from "./sessions.ts";
+import { currentAgentSessionIdAtom } from "./sessions.ts";
 
 // Drafts as text and as HTML with chips, and a number that is increased to make the composer read both again. The
 // drafts of archived sessions are kept, because those can be restored.
@@ -138,13 +137,9 @@ export const pendingAutoSendAtomFamily = sessionFamily((id) =>
 
 // Permission mode
 
+/** Sessions whose run is in plan mode. That of a scheduled task needn't have the mode of its session. */
 export const planModeSessionsAtom = sessionSetAtom("session");
-/** The mode that was selected here or reported by the run. It has priority over the mode in the session's record. */
-export const sessionPermissionModeAtom = sessionMapAtom<VelmoraPermissionMode>("session");
 export const defaultPermissionModeAtom = atom(VELMORA_DEFAULT_PERMISSION_MODE);
-export const sessionRecordPermissionModeAtomFamily = sessionFamily((id) =>
-  atom((get) => get(sessionsByIdAtom).get(id)?.permissionMode),
-);
 
 const EMPTY: never[] = [];
 

@@ -13,12 +13,11 @@ import {
   quotedSelectionAtom,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
-  sessionPermissionModeAtom,
 } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
-import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom, sessionPathAtom, showChangeAtom, workspacesAtom } from "../../state/sessions.ts";
 import { serveFakeComposer } from "../../testing/fake-composer.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { shownPathsAtomFamily } from "../composer/attachments/new-files.ts";
@@ -154,7 +153,7 @@ describe("a message", () => {
     write("看附件");
     attach("a");
     const sending = sendComposerMessage(store, ID);
-    store.set(sessionPermissionModeAtom, new Map([[ID, "plan"]]));
+    store.set(showChangeAtom, ID, { permissionMode: "plan" });
     await sending;
     expect(sent()).toMatchObject([{ permissionModeOverride: "plan" }]);
   });

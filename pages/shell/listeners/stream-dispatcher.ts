@@ -16,7 +16,7 @@ import { isRetryEvent, type SessionStreamEvent, streamPayloadToEvents } from "..
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMapKey, setMapList, setMember } from "../../state/collections.ts";
-import { planModeSessionsAtom, sessionInitialMessageAtom, sessionPermissionModeAtom } from "../../state/composer.ts";
+import { planModeSessionsAtom, sessionInitialMessageAtom } from "../../state/composer.ts";
 import { sessionCurrentRunIdAtom } from "../../state/files.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { defaultModelAtom, modelChannelsAtom } from "../../state/models.ts";
@@ -211,7 +211,6 @@ function applyRequestEvent(context: ListenerContext, sessionId: string, event: S
       break;
     case "permission_mode_changed":
       console.info(`[GlobalAgentListeners] 权限模式变更: ${event.mode}`);
-      set(sessionPermissionModeAtom, (modes) => setMapKey(modes, sessionId, event.mode));
       setPlanMode(event.mode === "plan");
       break;
   }
