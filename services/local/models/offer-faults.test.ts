@@ -9,6 +9,11 @@ const KNOWN = ['"protocol": "openai",', '"base_url": "https://a.test/v1",'];
 
 test.each([
   ["a comma too few", provider('"protocol": "openai"', '"models": ["m"]'), "第 3 行：这一行末尾少了逗号，或者少了 }"],
+  [
+    "a comma too few between two fields",
+    provider('"protocol": "openai" "models": []'),
+    "第 3 行：这一行中间少了逗号，或者少了 }",
+  ],
   ["a comma too many", provider(...KNOWN, '"models": ["m"],'), "第 5 行：} 前面多了一个逗号"],
   ["Chinese signs", provider('"protocol"："openai"'), "第 3 行：： 是中文标点，请换成英文的"],
   ["a key without quotes", provider('"api_key": sk-secret'), "第 3 行：这里的文字要放在英文双引号里"],

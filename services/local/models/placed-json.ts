@@ -60,7 +60,8 @@ export function readPlacedJson(text: string): PlacedJson {
       const name = closing === "]" ? String(members.length) : readName();
       members.push([name, readValue(`${path}/${name}`)]);
       if (token === closing) break;
-      if (token !== ",") refuse(`这一行末尾少了逗号，或者少了 ${closing}`, previousEnd);
+      const place = lineAt(start) === lineAt(previousEnd) ? "中间" : "末尾";
+      if (token !== ",") refuse(`这一行${place}少了逗号，或者少了 ${closing}`, previousEnd);
       next();
       if (token === closing) fail(`${closing} 前面多了一个逗号`, previousEnd);
     }

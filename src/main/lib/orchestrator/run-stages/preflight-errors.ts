@@ -69,7 +69,7 @@ export const preflightErrors = {
   notAuthorized: (cause: unknown) =>
     problem(
       "api_key_decrypt_failed",
-      "Velmora云模型渠道不可用",
+      "模型渠道现在不可用",
       wayOutOf(errorMessage(cause)),
       [OPEN_CHANNEL_SETTINGS],
       [errorMessage(cause)],
