@@ -2,7 +2,7 @@
 // column.
 import { commentLine, readCommentedWords } from "../comments.ts";
 import { diagramTexts, placedChart } from "../drawings.ts";
-import { attribute, child, childElements, type Element, isElement, type Node } from "../xml.ts";
+import { attribute, child, childElements, descendants, type Element, isElement, type Node } from "../xml.ts";
 import { headingLevel, listBlocks, paragraphStyle, tableRows, type WordDocument } from "./document.ts";
 import { formulaText } from "./formula.ts";
 import { listMarks } from "./marks.ts";
@@ -108,14 +108,14 @@ export function createReader(document: WordDocument) {
       return text ? [`${label}：${text}`] : [];
     }
     const notes = childElements(root).map((note) => [attribute(note, "w:id"), note] as const);
+    const comments = kind === "comments" ? listCommentIds(document) : undefined;
     const byId = new Map(notes);
-    const listed =
-      kind === "comments"
-        ? notes.map(([id, note]) => [`${label}${id}`, note] as const)
-        : Array.from(marks, ([node, mark]) => [mark.slice(1, -1), byId.get(attribute(node, "w:id"))] as const).filter(
-            ([name]) => name.startsWith(label),
-          );
-    const words = kind === "comments" && notes.length > 0 ? readCommentedWords(file.xml(file.main)) : undefined;
+    const listed = comments
+      ? notes.filter(([id]) => comments.has(id)).map(([id, note]) => [`${label}${id}`, note] as const)
+      : Array.from(marks, ([node, mark]) => [mark.slice(1, -1), byId.get(attribute(node, "w:id"))] as const).filter(
+          ([name]) => name.startsWith(label),
+        );
+    const words = comments?.size ? readCommentedWords(file.xml(file.main)) : undefined;
     return listed.flatMap(([name, note]) => {
       const text = note && inOneLine(note);
       const about = words?.get(attribute(note, "w:id") ?? "");
@@ -124,4 +124,15 @@ export function createReader(document: WordDocument) {
   }
 
   return { paragraph, table, sideTexts };
+}
+
+/** Returns the ids of the comments with a place in the text. Word doesn't show the others, whose words were deleted. */
+function listCommentIds({ file }: WordDocument): Set<string | undefined> {
+  const notes = file
+    .relations(file.main)
+    .filter(({ kind, target }) => /^(foot|end)notes$/.test(kind) && file.has(target));
+  const parts = [file.main, ...notes.map(({ target }) => target)];
+  return new Set(
+    parts.flatMap((part) => descendants(file.xml(part), "w:commentReference")).map((place) => attribute(place, "w:id")),
+  );
 }

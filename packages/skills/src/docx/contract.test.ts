@@ -87,20 +87,20 @@ test("each letter of a file with several begins on a new page", async () => {
   expect(xml.match(/<w:pageBreakBefore\b/g)).toHaveLength(1);
 });
 
-test("a comment is deleted with its answers, and the other comments stay", async () => {
+test("a comment is deleted with its answers or its clause, and the other comments stay", async () => {
   const comment = (id: number) =>
     `<w:comment w:id="${id}" w:author="王律师"><w:p w14:paraId="0000000${id}"><w:r><w:t>意见${id}</w:t></w:r></w:p></w:comment>`;
   const marks = (id: number) =>
     `<w:commentRangeStart w:id="${id}"/>${run(`条款${id}`)}<w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r>`;
   const w14 = 'xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"';
   const w15 = 'xmlns:w15="http://schemas.microsoft.com/office/word/2012/wordml"';
-  const bytes = await contract(`<w:p>${[1, 2, 3].map(marks).join("")}</w:p>`, {
-    "comments.xml": `<w:comments ${W} ${w14}>${[1, 2, 3].map(comment).join("")}</w:comments>`,
+  const bytes = await contract(`<w:p>${[1, 2, 3].map(marks).join("")}</w:p><w:p>${marks(4)}</w:p>`, {
+    "comments.xml": `<w:comments ${W} ${w14}>${[1, 2, 3, 4].map(comment).join("")}</w:comments>`,
     "commentsExtended.xml": `<w15:commentsEx ${w15}><w15:commentEx w15:paraId="00000001"/><w15:commentEx w15:paraId="00000002" w15:paraIdParent="00000001"/><w15:commentEx w15:paraId="00000003"/></w15:commentsEx>`,
   });
-  const { text, xml, file } = change(bytes, { op: "deleteComment", comment: 1 });
+  const { text, xml, file } = change(bytes, { op: "deleteComment", comment: 1 }, { op: "delete", block: 2 });
   expect(text).toContain("[1] 条款1条款2条款3[批注3]");
-  expect(text).not.toMatch(/意见[12]/);
+  expect(text).not.toMatch(/意见[124]/);
   expect(xml.match(/<w:comment\w+/g)).toHaveLength(3);
   expect(file.text("word/commentsExtended.xml").match(/<w15:commentEx /g)).toHaveLength(1);
 });
