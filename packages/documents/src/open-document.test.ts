@@ -51,6 +51,11 @@ test.each([
   );
 });
 
+test("a comment on a cell isn't a part of its content", () => {
+  const body = `12</text:p><office:annotation><text:p>先核实</text:p></office:annotation><text:p>%`;
+  expect(openDocumentText(openDocumentOf("spreadsheet", body))).toBe("## S\n12 / %[批注1]\n\n批注1：先核实");
+});
+
 test("the empty end of a sheet isn't read", () => {
   const body =
     '</text:p></table:table-cell></table:table-row><table:table-row table:number-rows-repeated="1048575"><table:table-cell table:number-columns-repeated="16384"/></table:table-row><table:table-row><table:table-cell><text:p>末';

@@ -114,6 +114,9 @@ function blocks(parent: Node | undefined, beside: Beside): string[] {
       isElement(node, "presentation:notes")
     )
       return [];
+    // In a table, the mark stands behind the content of the cell.
+    if (isElement(node, "office:annotation"))
+      return isElement(parent, "table:table-cell") ? [] : [commentMark(node, beside)];
     const drawn = frameText(node, beside);
     if (drawn) return [drawn];
     return blocks(node, beside);
@@ -137,7 +140,9 @@ function tableLines(table: Element, beside: Beside): string[] {
     for (const cell of childElements(row)) {
       const isAbove = isElement(cell, "table:covered-table-cell") && covered[column]! > 0;
       covered[column] = isAbove ? covered[column]! - 1 : Number(attribute(cell, "table:number-rows-spanned") ?? 1) - 1;
-      const text = isAbove && isText ? SAME_AS_ABOVE : inOneLine(cell, beside).replaceAll("\t", " ");
+      const comments = childElements(cell, "office:annotation").map((comment) => commentMark(comment, beside));
+      const content = inOneLine(cell, beside).replaceAll("\t", " ") + comments.join("");
+      const text = isAbove && isText ? SAME_AS_ABOVE : content;
       const count = countOf(cell, "columns");
       for (let at = column; text && at < column + Math.min(count, MOST_REPEATED); at++) texts[at] = text;
       column = Math.min(column + count, MOST_COLUMNS);
@@ -173,21 +178,24 @@ function lineText(node: Node, beside: Beside): string {
         beside.asides.push(`${mark}：${inOneLine(child(part, "text:note-body"), beside)}`);
         return `[${mark}]`;
       }
-      if (isElement(part, "office:annotation")) {
-        const number = beside.asides.filter((aside) => aside.startsWith("批注")).length + 1;
-        const name = attribute(part, "office:name") ?? "";
-        const author = child(part, "dc:creator")?.textContent ?? "";
-        const words = beside.commented.get(name);
-        beside.asides.push(commentLine(`批注${number}`, inOneLine(part, beside), author, words));
-        if (words === undefined) return `[批注${number}]`;
-        beside.marks.set(name, `[批注${number}]`);
-        return "";
-      }
+      if (isElement(part, "office:annotation")) return commentMark(part, beside);
       if (isElement(part, "office:annotation-end")) return beside.marks.get(attribute(part, "office:name") ?? "") ?? "";
       if (isElement(part, "draw:text-box")) return `[文本框：${inOneLine(part, beside)}]`;
       return frameText(part, beside) ?? lineText(part, beside);
     })
     .join("");
+}
+
+/** Returns nothing if the comment's words follow, since the mark comes after them. */
+function commentMark(comment: Element, beside: Beside): string {
+  const mark = `批注${beside.asides.filter((aside) => aside.startsWith("批注")).length + 1}`;
+  const name = attribute(comment, "office:name") ?? "";
+  const author = child(comment, "dc:creator")?.textContent ?? "";
+  const words = beside.commented.get(name);
+  beside.asides.push(commentLine(mark, inOneLine(comment, beside), author, words));
+  if (words === undefined) return `[${mark}]`;
+  beside.marks.set(name, `[${mark}]`);
+  return "";
 }
 
 function chosenEntry(list: Element): string {
