@@ -6,7 +6,7 @@ import type { SentAttachment } from "../../../rules/message-parts.ts";
 import { baseName, getMimeTypeForFileName } from "../../../rules/paths.ts";
 import { steadyAtom } from "../../../state/cells.ts";
 import { sameList } from "../../../state/collections.ts";
-import { queuedMessagesAtomFamily } from "../../../state/composer.ts";
+import { queuedMessagesAtomFamily, sessionPendingAttachmentsAtomFamily } from "../../../state/composer.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { sessionFoldersAtomFamily } from "../../folders.ts";
 import { sessionHistoryAtomFamily } from "../../history.ts";
@@ -28,6 +28,8 @@ export const newFilesAtomFamily = sessionFamily((sessionId) =>
     const named = new Set([
       ...said.flatMap(({ files }) => files.map(({ path }) => path)),
       ...waiting.map(({ targetPath }) => targetPath),
+      // A message that was taken back into the composer has brought its files along.
+      ...get(sessionPendingAttachmentsAtomFamily(sessionId)).map(({ sourcePath }) => sourcePath),
     ]);
     return sessionFiles.filter((path) => !named.has(path));
   }, sameList),
