@@ -1,6 +1,7 @@
 // What a slide says, shape by shape.
+import { commentLine } from "../comments.ts";
 import { diagramTexts, drawnText, placedChart } from "../drawings.ts";
-import { attribute, child, descendants, type Element } from "../xml.ts";
+import { attribute, child, childElements, descendants, type Element } from "../xml.ts";
 import { type Deck, notesShapes, paragraphsOf, repeatedTexts, type Shape, type Slide, tableRows } from "./deck.ts";
 
 const JOINED = "（已合并）";
@@ -25,8 +26,31 @@ function cellText(cell: Element): string {
   return lines.filter((line) => line.trim()).join(" / ");
 }
 
-export const notesText = (deck: Deck, slide: Slide) =>
-  notesShapes(deck, slide).flatMap(paragraphsOf).map(drawnText).join("\n").trim();
+/** Returns the notes for the speaker, and what others have said about the slide. */
+export function asideLines(deck: Deck, slide: Slide): string[] {
+  const notes = notesShapes(deck, slide).flatMap(paragraphsOf).map(drawnText).join("\n").trim();
+  return [...(notes ? [`备注：${notes}`] : []), ...commentLines(deck, slide)];
+}
+
+/** Newer programs store comments with their answers, and under other names. */
+function commentLines({ file }: Deck, { part }: Slide): string[] {
+  const elements = (from: string, kinds: RegExp, names: RegExp) =>
+    file
+      .relations(from)
+      .filter(({ kind, target }) => kinds.test(kind) && file.has(target))
+      .flatMap(({ target }) => Array.from(file.xml(target).getElementsByTagName("*")))
+      .filter(({ localName }) => names.test(localName ?? ""));
+  const comments = elements(part, /^comments$/, /^(cm|reply)$/);
+  if (comments.length === 0) return [];
+  const authors = elements(file.main, /^(commentAuthors|authors)$/, /^(cmAuthor|author)$/);
+  const names = new Map(authors.map((author) => [attribute(author, "id"), attribute(author, "name")]));
+  return comments.map((comment) => {
+    const content = childElements(comment).find(({ localName }) => /^(text|txBody)$/.test(localName ?? ""));
+    const paragraphs = content ? descendants(content, "a:p").map(drawnText) : [];
+    const text = paragraphs.length > 0 ? paragraphs.join("\n") : (content?.textContent ?? "");
+    return commentLine("批注", text.trim().replace(/\s*\n\s*/g, " / "), names.get(attribute(comment, "authorId")));
+  });
+}
 
 export const shapeChart = ({ file }: Deck, { part }: Slide, { element }: Shape) =>
   descendants(element, "c:chart")

@@ -2,9 +2,9 @@
 import { basename } from "node:path";
 import type { Deck, Shape, Slide } from "@velmora/documents/slides/deck.ts";
 import {
+  asideLines,
   commonTexts,
   isHidden,
-  notesText,
   shapeChart,
   shapeDiagram,
   shapeLines,
@@ -37,8 +37,7 @@ export function readDeck(deck: Deck, name: string, range?: NumberRange): string 
 function showSlide(deck: Deck, slide: Slide, number: number): string {
   const hidden = isHidden(deck, slide) ? "（隐藏）" : "";
   const shapes = slide.shapes.map((shape, index) => `[${index + 1}] ${showShape(deck, slide, shape)}`);
-  const words = notesText(deck, slide);
-  return [`=== 第 ${number} 页${hidden} ===`, ...shapes, ...(words ? [`备注：${words}`] : [])].join("\n");
+  return [`=== 第 ${number} 页${hidden} ===`, ...shapes, ...asideLines(deck, slide)].join("\n");
 }
 
 function showShape(deck: Deck, slide: Slide, shape: Shape): string {

@@ -1,16 +1,16 @@
 // Shows the texts of a presentation, slide by slide.
 import { openDeck } from "@velmora/documents/slides/deck.ts";
-import { notesText, slideLines } from "@velmora/documents/slides/reader.ts";
+import { asideLines, slideLines } from "@velmora/documents/slides/reader.ts";
 import { element, emptyNote, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
 
 const MAX_SLIDES = 80;
 
 export function convertPresentation(bytes: Uint8Array, title: string): OfficeContent {
   const deck = openDeck(bytes, "read");
-  const slides = deck.slides.slice(0, MAX_SLIDES).map((slide, index) => {
-    const notes = notesText(deck, slide);
-    return { label: `幻灯片 ${index + 1}`, lines: [...slideLines(deck, slide), ...(notes ? [`备注：${notes}`] : [])] };
-  });
+  const slides = deck.slides.slice(0, MAX_SLIDES).map((slide, index) => ({
+    label: `幻灯片 ${index + 1}`,
+    lines: [...slideLines(deck, slide), ...asideLines(deck, slide)],
+  }));
   // Otherwise, people would take this for the look of their slides.
   const notices = ["这里只列出幻灯片里的文字，版面和图片请用默认应用打开查看"];
   if (deck.slides.length > MAX_SLIDES) notices.push(`仅显示前 ${MAX_SLIDES} 页幻灯片`);

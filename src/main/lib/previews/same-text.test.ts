@@ -184,6 +184,17 @@ const SLIDES: Case[] = [
       "ppt/notesSlides/notesSlide1.xml": slideOf("<a:p><a:r><a:t>先问好</a:t></a:r></a:p>").replace(/<p:ph[^>]*>/, ""),
     },
   ],
+  [
+    "a comment",
+    "<a:p><a:r><a:t>要点</a:t></a:r></a:p>",
+    ["要点", "批注（王）：写明来源"],
+    {
+      "ppt/slides/_rels/slide1.xml.rels": relations(["comments", "../comments/1.xml"]),
+      "ppt/comments/1.xml": '<cmLst><cm authorId="3"><text>写明来源</text></cm></cmLst>',
+      "ppt/_rels/presentation.xml.rels": relations(["slide", "slides/slide1.xml"], ["authors", "authors.xml"]),
+      "ppt/authors.xml": '<authorLst><author id="3" name="王"/></authorLst>',
+    },
+  ],
 ];
 
 const formula = (place: string, content: string, value = "") => `<c r="${place}"><f>${content}</f>${value}</c>`;
