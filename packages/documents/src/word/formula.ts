@@ -18,6 +18,9 @@ const FORMS: Partial<Record<string, (part: Parts, node: Element) => string>> = {
     const parts = childElements(node, "m:e").map(formulaText);
     return `${signOf(node, "begChr") ?? "("}${parts.join(signOf(node, "sepChr") ?? "|")}${signOf(node, "endChr") ?? ")"}`;
   },
+  // A mean isn't the value itself. These signs stand above the character before them.
+  acc: (part, node) => `${part("e")}${signOf(node, "chr") ?? "\u0302"}`,
+  bar: (part) => `${part("e")}\u0305`,
   func: (part) => `${part("fName")} ${part("e")}`,
   limLow: (part) => `${part("e")}_${together(part("lim"))}`,
   eqArr: (_, node) => childElements(node, "m:e").map(formulaText).join("; "),
