@@ -100,7 +100,8 @@ async function listen(
   for (let port = wanted ?? drawPort(); ; ) {
     try {
       await once(server.listen(port, "127.0.0.1"), "listening");
-      return withPort ? [server, ...(await listenAlso(server, { host: "::1", port }))] : [server];
+      const same = { host: "::1", port: (server.address() as AddressInfo).port };
+      return withPort ? [server, ...(await listenAlso(server, same))] : [server];
     } catch (error) {
       if (server.listening) await new Promise((done) => server.close(done));
       if (port === 0 || !TAKEN.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;

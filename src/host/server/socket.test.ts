@@ -5,7 +5,6 @@ import { WebSocket } from "ws";
 import { HOST_PATH, SOCKET_REFUSED } from "../bridge/messages.ts";
 import type { PageLink } from "../bridge/page-link.ts";
 import { sleepSync } from "../busy-files.ts";
-import { drawPort } from "./kept-port.ts";
 import { APP_HOST } from "./origins.ts";
 import { type ServerOptions, startServer } from "./server.ts";
 import { acceptSocket } from "./socket.ts";
@@ -48,7 +47,7 @@ test("a port at which somebody else is asked first, at the computer's other addr
   const ports = [port];
   const silent = async () => {};
   const answers = { answerApp: silent, answerFile: silent, onSocket() {} };
-  const server = await startServer({ ...answers, withPort: true, drawPort: () => ports.pop() ?? drawPort() });
+  const server = await startServer({ ...answers, withPort: true, drawPort: () => ports.pop() ?? 0 });
   onTestFinished(() => server.close());
   expect(server.port).not.toBe(port);
   expect((await fetch(`http://[::1]:${server.port}`)).status).toBe(421);
