@@ -19,8 +19,8 @@ export function parseRtf(source: string): string {
   let choices: string[] = [];
 
   const head = (label: string) => (text: string) => text && heads.add(`${label}：${text}`);
-  /** What stands before a point of a list. */
-  const point = (text: string) => text && reader.write(/[\p{L}\p{N}]/u.test(text) ? `${text} ` : "- ");
+  /** What stands before a point of a list: a number, or a sign. Word also uses the letter "o" as one. */
+  const point = (text: string) => text && reader.write(/^(o|[^\p{L}\p{N}]+)$/u.test(text) ? "- " : `${text} `);
   const markWords = (id: string) => reader.write(`\u0001${id}\u0002`);
   const ends: Partial<Record<string, TextEnd>> = {
     ...Object.fromEntries(["header", "headerl", "headerr", "headerf"].map((word) => [word, head("页眉")])),

@@ -62,6 +62,8 @@ function parseRows(content: string): Rows {
 
 /** Reads the rows of a sheet while its XML comes in. */
 export class RowReader {
+  /** The codes for what is printed above and below the pages, by the names of their elements. They come after all rows. */
+  readonly heads = new Map<string, string>();
   readonly #parser: SaxesParser<{ fragment: boolean; xmlns: false }>;
   readonly #shared = new Map<string, { formula: string; row: number; column: number }>();
   readonly #onRow: (number: number, row: Row) => void;
@@ -121,8 +123,9 @@ export class RowReader {
   #close(name: string): void {
     const cell = this.#cell;
     if (name === "sheetData") this.#isInData = false;
-    else if (!this.#isInData) return;
-    else if (name === "row" && this.#row) {
+    else if (!this.#isInData) {
+      if (/^(odd|even|first)(Header|Footer)$/.test(name)) this.heads.set(name, this.#text);
+    } else if (name === "row" && this.#row) {
       this.#onRow(this.#rowNumber, this.#row);
       this.#row = undefined;
     } else if (name === "c") {

@@ -13,7 +13,7 @@ export interface ShownSheet {
   isHidden: boolean;
   /** Returns the rows that aren't empty. */
   rows(): AsyncGenerator<ShownRow>;
-  /** Comments, and what is written in text boxes and above charts. */
+  /** Comments, text boxes and charts. After all rows, also what is printed above and below the pages. */
   notes(): Promise<string[]>;
 }
 
@@ -59,8 +59,9 @@ export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
       const [, id] = Object.entries(element.attributes).find(([key]) => /(^|:)id$/.test(key)) ?? [];
       const part = relations.find((relation) => relation.id === id)?.target;
       if (!part || !book.has(part)) return [];
+      const heads = new Set<string>();
       async function* rows() {
-        for await (const [number, { cells }] of readRows(book, part!)) {
+        for await (const [number, { cells }] of readRows(book, part!, heads)) {
           const shown: string[] = [];
           for (const [column, cell] of cells) {
             if (column > LAST_COLUMN) continue;
@@ -72,17 +73,34 @@ export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
           if (filled.some((text) => text.trim())) yield { number, texts: filled };
         }
       }
-      return { name, isHidden: /hidden$/i.test(state), rows, notes: () => readNotes(book, part) };
+      const notes = async () => [...(await readNotes(book, part)), ...heads];
+      return { name, isHidden: /hidden$/i.test(state), rows, notes };
     });
 }
 
-async function* readRows(book: OfficePackage, part: string): AsyncGenerator<[number, Row]> {
+/** At the end, what is printed above and below the pages is added to `heads`. */
+async function* readRows(book: OfficePackage, part: string, heads: Set<string>): AsyncGenerator<[number, Row]> {
   const found: [number, Row][] = [];
   const reader = new RowReader((number, row) => found.push([number, row]));
   for await (const piece of book.text(part)) {
     reader.write(piece);
     yield* found.splice(0);
   }
+  for (const [name, code] of reader.heads) {
+    const text = headText(code);
+    if (text) heads.add(`${name.endsWith("Header") ? "页眉" : "页脚"}：${text}`);
+  }
+}
+
+/** Codes stand for looks and fields, and for the parts on the left, in the middle and on the right. */
+function headText(code: string): string {
+  return code
+    .replace(/&(?:"[^"]*"|K[\dA-F]{6}|K\d\d[+-]\d{3}|\d+|(.))/gi, (_, sign = "") => {
+      if (/[LCR]/i.test(sign)) return "\n";
+      return /[PN]/i.test(sign) ? "1" : sign === "&" ? "&" : "";
+    })
+    .trim()
+    .replace(/\s*\n\s*/g, " / ");
 }
 
 async function readTexts(book: OfficePackage, part: string): Promise<string[]> {

@@ -41,6 +41,17 @@ test("in a workbook that counts its days from 1904, amounts in red aren't change
   expect(await workbookText(file)).toBe("## 表1\n2026/12/24\t(123.00)");
 });
 
+test("what is printed above and below the pages comes after the rows, without its codes", async () => {
+  const parts = workbookParts(["<row><c><v>3</v></c></row>"]);
+  const [sheet = ""] = Object.keys(parts).filter((name) => name.startsWith("xl/worksheets/0"));
+  const heads =
+    '<headerFooter><oddHeader>&amp;L&amp;"宋体,加粗"&amp;12内部&amp;R&amp;KFF0000机密&amp;&amp;急件</oddHeader><oddFooter>&amp;C第 &amp;P 页</oddFooter></headerFooter>';
+  const content = parts[sheet as keyof typeof parts].replace("</sheetData>", `$&${heads}`);
+  expect(await workbookText(zipOf({ ...parts, [sheet]: content }))).toBe(
+    "## 表1\n3\n页眉：内部 / 机密&急件\n页脚：第 1 页",
+  );
+});
+
 test.each([
   ["[$-804]aaaa;@", true],
   ['0"aaa"', false],
