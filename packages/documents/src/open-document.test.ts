@@ -56,6 +56,11 @@ test("a comment on a cell isn't a part of its content", () => {
   expect(openDocumentText(openDocumentOf("spreadsheet", body))).toBe("## S\n12 / %[批注1]\n\n批注1：先核实");
 });
 
+test("a text in a drawn shape is apart from that around it", () => {
+  const body = "前<draw:custom-shape><text:p>甲</text:p><text:p>乙</text:p></draw:custom-shape>后";
+  expect(openDocumentText(openDocumentOf("text", body))).toBe("前[文本框：甲 / 乙]后");
+});
+
 test("the empty end of a sheet isn't read", () => {
   const body =
     '</text:p></table:table-cell></table:table-row><table:table-row table:number-rows-repeated="1048575"><table:table-cell table:number-columns-repeated="16384"/></table:table-row><table:table-row><table:table-cell><text:p>末';

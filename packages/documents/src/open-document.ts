@@ -114,8 +114,8 @@ function blocks(parent: Node | undefined, beside: Beside): string[] {
       isElement(node, "presentation:notes")
     )
       return [];
-    // In a table, the mark stands behind the content of the cell.
-    if (isElement(node, "office:annotation"))
+    // In a table, the mark stands behind the content of the cell. On slides, comments have a namespace of their own.
+    if (node.localName === "annotation")
       return isElement(parent, "table:table-cell") ? [] : [commentMark(node, beside)];
     const drawn = frameText(node, beside);
     if (drawn) return [drawn];
@@ -180,7 +180,8 @@ function lineText(node: Node, beside: Beside): string {
       }
       if (isElement(part, "office:annotation")) return commentMark(part, beside);
       if (isElement(part, "office:annotation-end")) return beside.marks.get(attribute(part, "office:name") ?? "") ?? "";
-      if (isElement(part, "draw:text-box")) return `[文本框：${inOneLine(part, beside)}]`;
+      if (isElement(part, "draw:text-box") || (part.prefix === "draw" && child(part, "text:p")))
+        return `[文本框：${inOneLine(part, beside)}]`;
       return frameText(part, beside) ?? lineText(part, beside);
     })
     .join("");
