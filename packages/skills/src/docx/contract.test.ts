@@ -105,6 +105,18 @@ test("a comment is deleted with its answers or its clause, and the other comment
   expect(file.text("word/commentsExtended.xml").match(/<w15:commentEx /g)).toHaveLength(1);
 });
 
+test("a comment stays at its words when its paragraph is written anew", async () => {
+  const words = `<w:commentRangeStart w:id="1"/>${run("三十日")}<w:commentRangeEnd w:id="1"/><w:r><w:commentReference w:id="1"/></w:r>`;
+  const bytes = await contract(`<w:p>${run("可提前")}${words}${run("通知终止。")}</w:p>`, {
+    "comments.xml": `<w:comments ${W}><w:comment w:id="1"><w:p>${run("太短")}</w:p></w:comment></w:comments>`,
+  });
+  for (const mark of ["", "[批注1]"]) {
+    const { text } = change(bytes, { op: "text", block: 1, with: `可提前九十日${mark}通知停止合作。` });
+    expect(text).toContain("可提前九十日[批注1]通知停止合作。");
+    expect(text).toContain("批注1（关于“九十日”）：太短");
+  }
+});
+
 const level = (index: number, format: string, text: string, more = "") =>
   `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
 const clause = (index: number, ...content: string[]) =>

@@ -53,7 +53,12 @@ export function createWords(document: WordDocument) {
       const node = nodes.get(name);
       if (node && missing.delete(name)) takeOut(node);
     }
+    const keepsLines = !hasLayout(paragraph);
+    const comments = descendants(paragraph, "w:commentReference");
     let text = given;
+    // Its comments stay at the words that they are about.
+    if (keepsLines)
+      for (const [name, node] of nodes) if (comments.includes(node)) text = text.replaceAll(`[${name}]`, "");
     for (const [long, short] of formulas) text = text.replaceAll(long, short);
     if (UNKNOWN_FORMULA.test(text))
       throw new Problem("公式不能新写，内容也改不了。文档里已有的只写标记，如 [公式1]；别的写成普通文字。");
@@ -71,8 +76,8 @@ export function createWords(document: WordDocument) {
       const old = textNodes(paragraph, "w")
         .map((node) => node.textContent)
         .join("");
-      // In a form, only what is different changes, so that its boxes can still be clicked on.
-      if (hasControls && old && !hasLayout(paragraph)) replaceText(paragraph, "w", old, text);
+      // Only what is different changes, so that boxes can still be clicked on, and comments keep their words.
+      if ((hasControls || comments.length > 0) && old && keepsLines) replaceText(paragraph, "w", old, text);
       else setParagraphText(paragraph, "w", text);
     });
     for (const { mark, unit } of units) putIn(paragraph, mark, unit);
