@@ -86,7 +86,9 @@ export function printXml(document: Document): string {
   return dropForbidden(new XMLSerializer().serializeToString(document));
 }
 
-export function isElement(node: Node | null | undefined, name?: Name): node is Element {
+export function isElement(node: Element, name: Name): boolean;
+export function isElement(node: Node | null | undefined, name?: Name): node is Element;
+export function isElement(node: Node | null | undefined, name?: Name): boolean {
   if (node?.nodeType !== 1) return false;
   if (!name) return true;
   const [namespace, local] = split(name);
