@@ -37,11 +37,12 @@ export function readCommentedWords(document: Document | Element): Map<string, st
     if (node.nodeType === 3 && isShown(node.parentNode)) add(node.nodeValue ?? "");
     if (!isElement(node)) return;
     for (const { start, end, id } of RANGES) {
-      const comment = attribute(node, id) ?? "";
-      if (isElement(node, start) && comment) open.set(comment, "");
-      if (!isElement(node, end) || !open.has(comment)) continue;
-      found.set(comment, open.get(comment)!);
-      open.delete(comment);
+      const isStart = isElement(node, start);
+      const comment = isStart || isElement(node, end) ? attribute(node, id) : undefined;
+      if (!comment) continue;
+      if (isStart) open.set(comment, "");
+      else if (open.has(comment)) found.set(comment, open.get(comment)!);
+      if (!isStart) open.delete(comment);
     }
     if (ASIDES.some((name) => isElement(node, name))) return;
     if (isElement(node, "w:p") || isElement(node, "text:p") || isElement(node, "text:h")) add(" ");

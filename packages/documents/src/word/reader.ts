@@ -9,6 +9,7 @@ import { listMarks } from "./marks.ts";
 import { gridOf, SAME_AS_ABOVE } from "./merged-cells.ts";
 import { readNumbers } from "./numbering.ts";
 import { signText } from "./signs.ts";
+import { readSolvedComments } from "./solved-comments.ts";
 
 /** Texts outside of the document's body, with the words that are shown before them. */
 const SIDE_TEXTS: [kind: string, label: string][] = [
@@ -96,7 +97,9 @@ export function createReader(document: WordDocument) {
       file
         .relations(file.main)
         .filter((relation) => relation.kind === kind && file.has(relation.target))
-        .flatMap(({ target }) => sideText(file.xml(target).documentElement!, kind, label)),
+        .flatMap(({ target }) =>
+          kind === "comments" ? commentLines(target) : sideText(file.xml(target).documentElement!, kind, label),
+        ),
     );
     // Several sections often have the same header.
     return [...new Set(found)];
@@ -107,19 +110,24 @@ export function createReader(document: WordDocument) {
       const text = inOneLine(root);
       return text ? [`${label}：${text}`] : [];
     }
-    const notes = childElements(root).map((note) => [attribute(note, "w:id"), note] as const);
-    const comments = kind === "comments" ? listCommentIds(document) : undefined;
-    const byId = new Map(notes);
-    const listed = comments
-      ? notes.filter(([id]) => comments.has(id)).map(([id, note]) => [`${label}${id}`, note] as const)
-      : Array.from(marks, ([node, mark]) => [mark.slice(1, -1), byId.get(attribute(node, "w:id"))] as const).filter(
-          ([name]) => name.startsWith(label),
-        );
-    const words = comments?.size ? readCommentedWords(file.xml(file.main)) : undefined;
-    return listed.flatMap(([name, note]) => {
+    const byId = new Map(childElements(root).map((note) => [attribute(note, "w:id"), note]));
+    return Array.from(marks).flatMap(([node, mark]) => {
+      const note = mark.startsWith(`[${label}`) && byId.get(attribute(node, "w:id"));
       const text = note && inOneLine(note);
-      const about = words?.get(attribute(note, "w:id") ?? "");
-      return text ? [commentLine(name, text, attribute(note, "w:author"), about)] : [];
+      return text ? [`${mark.slice(1, -1)}：${text}`] : [];
+    });
+  }
+
+  function commentLines(part: string): string[] {
+    const shown = listCommentIds(document);
+    if (shown.size === 0) return [];
+    const words = readCommentedWords(file.xml(file.main));
+    const solved = readSolvedComments(file, part);
+    return childElements(file.xml(part).documentElement).flatMap((comment) => {
+      const id = attribute(comment, "w:id") ?? "";
+      const text = shown.has(id) && inOneLine(comment);
+      const who = [attribute(comment, "w:author"), solved.has(id) && "已解决"].filter(Boolean).join("，");
+      return text ? [commentLine(`批注${id}`, text, who, words.get(id))] : [];
     });
   }
 

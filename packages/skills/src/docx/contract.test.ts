@@ -96,10 +96,11 @@ test("a comment is deleted with its answers or its clause, and the other comment
   const w15 = 'xmlns:w15="http://schemas.microsoft.com/office/word/2012/wordml"';
   const bytes = await contract(`<w:p>${[1, 2, 3].map(marks).join("")}</w:p><w:p>${marks(4)}</w:p>`, {
     "comments.xml": `<w:comments ${W} ${w14}>${[1, 2, 3, 4].map(comment).join("")}</w:comments>`,
-    "commentsExtended.xml": `<w15:commentsEx ${w15}><w15:commentEx w15:paraId="00000001"/><w15:commentEx w15:paraId="00000002" w15:paraIdParent="00000001"/><w15:commentEx w15:paraId="00000003"/></w15:commentsEx>`,
+    "commentsExtended.xml": `<w15:commentsEx ${w15}><w15:commentEx w15:paraId="00000001"/><w15:commentEx w15:paraId="00000002" w15:paraIdParent="00000001"/><w15:commentEx w15:paraId="00000003" w15:done="1"/></w15:commentsEx>`,
   });
   const { text, xml, file } = change(bytes, { op: "deleteComment", comment: 1 }, { op: "delete", block: 2 });
   expect(text).toContain("[1] 条款1条款2条款3[批注3]");
+  expect(text).toContain("批注3（王律师，已解决，关于“条款3”）：意见3");
   expect(text).not.toMatch(/意见[124]/);
   expect(xml.match(/<w:comment\w+/g)).toHaveLength(3);
   expect(file.text("word/commentsExtended.xml").match(/<w15:commentEx /g)).toHaveLength(1);
