@@ -26,7 +26,7 @@ story(
     await lin.say("问我一个问题");
     await app.page.getByText("接下来想看什么？").waitFor();
     await moment("question");
-    for (const key of ["ArrowDown", "Enter"]) await app.page.keyboard.press(key);
+    for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await app.page.keyboard.press(key);
     await lin.message("assistant", "当前文件夹里有这些").waitFor();
   },
 );
