@@ -205,6 +205,17 @@ describe("a page that unloads", () => {
   });
 });
 
+it("opens a window while another one closes", async () => {
+  const closing = await openWindow(parts);
+  const closed = once(closing, "closed");
+  closing.close();
+  const next = await openWindow(parts);
+  await closed;
+  expect(await next.page.run("1 + 1")).toBe(2);
+  next.destroy();
+  await once(next, "closed");
+});
+
 describe("what others get", () => {
   it("is nothing, for frames inside the page", async () => {
     const result = await window.page.run(`(async () => {

@@ -135,15 +135,19 @@ export class WindowBrowser {
   async #openFrom(opener: PageSession, { x, y, width, height }: Place): Promise<PageSession> {
     const wishes = { width, height, left: x, top: y };
     const features = Object.entries(wishes).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`));
-    // In a separate context, where the page can't have replaced `open`.
-    const world = await opener.send("Page.createIsolatedWorld", { frameId: opener.targetId });
     const page = this.#expect(opener.targetId);
-    await opener.send("Runtime.evaluate", {
-      contextId: world.executionContextId,
-      // "noopener" keeps the two pages apart.
-      expression: `void open("about:blank", "_blank", "popup,noopener,${features.join(",")}")`,
-      userGesture: true,
-    });
+    const asking = async () => {
+      // In a separate context, where the page can't have replaced `open`.
+      const world = await opener.send("Page.createIsolatedWorld", { frameId: opener.targetId });
+      await opener.send("Runtime.evaluate", {
+        contextId: world.executionContextId,
+        // "noopener" keeps the two pages apart.
+        expression: `void open("about:blank", "_blank", "popup,noopener,${features.join(",")}")`,
+        userGesture: true,
+      });
+    };
+    // The browser doesn't answer if the opener closes meanwhile, but then the new page fails.
+    await Promise.race([asking(), page]);
     return page;
   }
 
