@@ -68,13 +68,13 @@ it("the index doesn't create file URLs, reads each session once, and removes del
   );
   const build = async () => {
     await buildResultFileIndex(store, new AbortController().signal);
-    return Object.fromEntries(store.get(allResultFilesAtom).map(({ path, versions }) => [path, versions]));
+    return Object.fromEntries(store.get(allResultFilesAtom).map(({ path, versions = 0 }) => [path, versions]));
   };
   expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1 });
   // What the page has seen during a run counts until the core has recorded that run.
   const seen = (path: string) => [{ path, kind: "created" as const, runId: "5", updatedAt: 6 }];
   store.set(sessionLiveFileChangesAtom, new Map([["two", seen("the person's.pdf")]]));
-  expect(await build()).toHaveProperty(["/site/the person's.pdf"]);
+  expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1, "/site/the person's.pdf": 0 });
   const said = { type: "assistant", message: { content: [] }, _createdAt: 5 };
   transcripts.two!.push(said, { type: "system", subtype: "files_changed", files: [] });
   store.set(agentSessionsAtom, (sessions) =>
