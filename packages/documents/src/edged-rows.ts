@@ -1,4 +1,5 @@
 // Shows the tables of older formats, which don't say in which column a cell is, only where it ends on the page.
+import { joinLines } from "./lines.ts";
 import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
 
 export interface CellEdge {
@@ -25,12 +26,7 @@ export function showEdgedRows(rows: readonly EdgedRow[]): string[] {
     const line: string[] = [];
     for (const [index, text] of texts.entries()) {
       const { right, isAbove } = cells[index] ?? { right: 0, isAbove: false };
-      const shown = text
-        .split("\n")
-        .map((part) => part.trim())
-        .filter(Boolean)
-        .join(" / ");
-      line.push(isAbove ? SAME_AS_ABOVE : shown);
+      line.push(isAbove ? SAME_AS_ABOVE : joinLines(text));
       // A cell over several columns is followed by empty ones.
       while (line.length < edges.findLastIndex((edge) => edge <= right + SAME_EDGE) + 1) line.push("");
     }

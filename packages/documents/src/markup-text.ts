@@ -1,5 +1,6 @@
 // The text of a web page: a line for each paragraph and each row of a table, with a tab between its cells.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { joinLines } from "./lines.ts";
 import { isMarkupTable, parseMarkupTable } from "./markup-table.ts";
 import { readEntities } from "./xml-text.ts";
 
@@ -29,5 +30,5 @@ export function markupText(page: string): string {
 
 const tableText = (table: string) =>
   parseMarkupTable(table)
-    .map((row) => row.map((cell) => cell.replace(/\s*\n\s*/g, " / ")).join("\t"))
+    .map((row) => row.map(joinLines).join("\t"))
     .join("\n");

@@ -1,6 +1,7 @@
 // Reads the text of ".doc" files, as Word wrote them until 2003. Documents of WPS have the same format.
 import { commentLine } from "./comments.ts";
 import { type EdgedRow, showEdgedRows } from "./edged-rows.ts";
+import { boxMark, joinLines, withAsides } from "./lines.ts";
 import { readOldComments } from "./old-word-comments.ts";
 import { type OldWordFile, openOldWord } from "./old-word-file.ts";
 import { Problem } from "./problem.ts";
@@ -42,18 +43,13 @@ export function oldWordText(bytes: Uint8Array): string {
     ...noteLines(file, marks, "comments", "批注"),
     ...boxes,
   ];
-  return [...readStory(file, file.stories.body, marks), asides.join("\n")]
-    .filter(Boolean)
-    .join("\n\n")
-    .replace(/[\u0002\u0005]/g, "");
+  return withAsides(readStory(file, file.stories.body, marks), asides).replace(/[\u0002\u0005]/g, "");
 }
 
 type Marks = Map<number, string>;
 
 const inOneLine = (file: OldWordFile, range: [number, number], marks: Marks) =>
-  readStory(file, range, marks)
-    .join(" / ")
-    .replace(/\s*\n\s*/g, " / ");
+  joinLines(readStory(file, range, marks).join("\n"));
 
 /** Returns the texts that follow each other in a story. `entries` say where each begins. */
 function readParts(
@@ -100,7 +96,7 @@ function placeBoxes(file: OldWordFile, marks: Marks): string[] {
     const place = places.get(boxes[index]!.more.readInt32LE(BOXES.shape));
     if (!text) return [];
     if (place === undefined || file.text[place] !== SHAPE) return [`文本框：${text}`];
-    marks.set(place, `[文本框：${text}]`);
+    marks.set(place, boxMark(text));
     return [];
   });
 }

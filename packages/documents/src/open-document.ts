@@ -2,6 +2,7 @@
 import { strFromU8, unzipSync } from "fflate";
 import { commentLine, readCommentedWords } from "./comments.ts";
 import { chartLine } from "./drawings.ts";
+import { boxMark, joinLines, withAsides } from "./lines.ts";
 import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
 import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
@@ -64,7 +65,7 @@ export function openDocumentText(bytes: Uint8Array): string {
     }),
   );
   const common = commonTexts(body, masters, beside);
-  return [...texts, [...common, ...new Set(heads), ...beside.asides].join("\n")].filter(Boolean).join("\n\n");
+  return withAsides(texts, [...common, ...new Set(heads), ...beside.asides]);
 }
 
 /** Returns the texts that are repeated on many slides, such as a company's name. */
@@ -123,10 +124,7 @@ function blocks(parent: Node | undefined, beside: Beside): string[] {
   });
 }
 
-const inOneLine = (parent: Node | undefined, beside: Beside) =>
-  blocks(parent, beside)
-    .flatMap((text) => text.split("\n"))
-    .join(" / ");
+const inOneLine = (parent: Node | undefined, beside: Beside) => joinLines(blocks(parent, beside).join("\n"));
 
 function tableLines(table: Element, beside: Beside): string[] {
   const countOf = (node: Element, kind: "rows" | "columns") =>
@@ -181,7 +179,7 @@ function lineText(node: Node, beside: Beside): string {
       if (isElement(part, "office:annotation")) return commentMark(part, beside);
       if (isElement(part, "office:annotation-end")) return beside.marks.get(attribute(part, "office:name") ?? "") ?? "";
       if (isElement(part, "draw:text-box") || (part.prefix === "draw" && child(part, "text:p")))
-        return `[文本框：${inOneLine(part, beside)}]`;
+        return boxMark(inOneLine(part, beside));
       return frameText(part, beside) ?? lineText(part, beside);
     })
     .join("");

@@ -1,5 +1,6 @@
 // Follows the groups of the Rich Text Format. Such files are ASCII with escapes. Other characters are written as bytes in the
 // character set of the present font, or as Unicode with a substitute for older programs.
+import { joinLines } from "./lines.ts";
 import { RtfStory } from "./rtf-story.ts";
 import { withSymbols } from "./word/signs.ts";
 
@@ -138,7 +139,7 @@ export class RtfReader {
     if (brace === "{") this.#groups.push({ ...this.#group, end: undefined });
     else if (this.#groups.length > 1) {
       const { story, end, words } = this.#groups.pop()!;
-      if (story && !this.#group.isDeleted) end?.(story.end().replace(/\s*\n\s*/g, " / "), words);
+      if (story && !this.#group.isDeleted) end?.(joinLines(story.end()), words);
     }
   }
 

@@ -1,6 +1,7 @@
 // The text of an RTF file, with the same marks as that of a Word document.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { commentLine } from "./comments.ts";
+import { boxMark, withAsides } from "./lines.ts";
 import { RtfReader, type TextEnd } from "./rtf-reader.ts";
 import { fieldText, UNCHANGED } from "./word/fields.ts";
 import { formulaText } from "./word/formula.ts";
@@ -41,7 +42,7 @@ export function parseRtf(source: string): string {
     annotation: (text) => reader.write(`[批注${comments.push({ author, text })}]`),
     // The value of a shape's property, which may be a picture.
     sv: (text) => reader.write(text.startsWith("[") ? text : ""),
-    shptxt: (text) => reader.write(text && `[文本框：${text}]`),
+    shptxt: (text) => reader.write(boxMark(text)),
     moMath: (markup) => reader.write(`[公式：${formulaOf(markup)}]`),
     ffl: (text) => choices.push(text),
     fldinst: (order, words) => {
@@ -64,7 +65,7 @@ export function parseRtf(source: string): string {
       return text === mark ? [] : line;
     }),
   ];
-  return [body, asides.join("\n")].filter(Boolean).join("\n\n").replace(END_OF_WORDS, "");
+  return withAsides([body], asides).replace(END_OF_WORDS, "");
 }
 
 /** Formulas have the same parts as in Word documents, such as "mnum" for "m:num". */

@@ -1,6 +1,7 @@
 // What a slide says, shape by shape.
 import { commentLine } from "../comments.ts";
 import { diagramTexts, drawnText, placedChart } from "../drawings.ts";
+import { joinLines } from "../lines.ts";
 import { attribute, child, childElements, descendants, type Element } from "../xml.ts";
 import { type Deck, notesShapes, paragraphsOf, repeatedTexts, type Shape, type Slide, tableRows } from "./deck.ts";
 
@@ -22,8 +23,7 @@ export function tableTexts({ element }: Shape): string[][] {
 
 function cellText(cell: Element): string {
   if (attribute(cell, "hMerge") === "1" || attribute(cell, "vMerge") === "1") return JOINED;
-  const lines = descendants(cell, "a:p").flatMap((paragraph) => drawnText(paragraph).split("\n"));
-  return lines.filter((line) => line.trim()).join(" / ");
+  return joinLines(descendants(cell, "a:p").map(drawnText).join("\n"));
 }
 
 /** Returns the notes for the speaker, and what others have said about the slide. */
@@ -48,7 +48,7 @@ function commentLines({ file }: Deck, { part }: Slide): string[] {
     const content = childElements(comment).find(({ localName }) => /^(text|txBody)$/.test(localName ?? ""));
     const paragraphs = content ? descendants(content, "a:p").map(drawnText) : [];
     const text = paragraphs.length > 0 ? paragraphs.join("\n") : (content?.textContent ?? "");
-    return commentLine("批注", text.trim().replace(/\s*\n\s*/g, " / "), names.get(attribute(comment, "authorId")));
+    return commentLine("批注", joinLines(text), names.get(attribute(comment, "authorId")));
   });
 }
 

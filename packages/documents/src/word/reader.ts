@@ -2,6 +2,7 @@
 // column.
 import { commentLine, readCommentedWords } from "../comments.ts";
 import { diagramTexts, placedChart } from "../drawings.ts";
+import { boxMark, joinLines } from "../lines.ts";
 import { attribute, child, childElements, descendants, type Element, isElement, type Node } from "../xml.ts";
 import { headingLevel, listBlocks, paragraphStyle, tableRows, type WordDocument } from "./document.ts";
 import { formulaText } from "./formula.ts";
@@ -58,14 +59,13 @@ export function createReader(document: WordDocument) {
 
   /** Returns the content of a cell, a text box or a note in one line. */
   function inOneLine(holder: Element): string {
-    return listBlocks(holder)
-      .flatMap((block) => (isElement(block, "w:tbl") ? table(block).map((row) => row.join(" | ")) : [numbered(block)]))
-      .flatMap((text) => text.split("\n"))
-      .map((text) => text.trim())
-      .filter(Boolean)
-      .join(" / ");
+    const lines = listBlocks(holder).flatMap((block) =>
+      isElement(block, "w:tbl") ? table(block).map((row) => row.join(" | ")) : [numbered(block)],
+    );
+    return joinLines(lines.join("\n"));
   }
 
+  /** Returns the text of a paragraph with its number. */
   function numbered(element: Element): string {
     const { number, text } = paragraph(element);
     return [number, text].filter(Boolean).join(" ");
@@ -88,7 +88,7 @@ export function createReader(document: WordDocument) {
     if (SILENT.has(name)) return "";
     if (name === "tab" || name === "ptab") return "\t";
     if (name === "br" || name === "cr") return attribute(part, "w:type") === "page" ? "" : "\n";
-    return name === "txbxContent" ? `[文本框：${inOneLine(part)}]` : textOf(part);
+    return name === "txbxContent" ? boxMark(inOneLine(part)) : textOf(part);
   }
 
   /** Returns headers, footers, notes and comments, with a line for each. */
@@ -131,7 +131,7 @@ export function createReader(document: WordDocument) {
     });
   }
 
-  return { paragraph, table, sideTexts };
+  return { paragraph, numbered, table, sideTexts };
 }
 
 /** Returns the ids of the comments with a place in the text. Word doesn't show the others, whose words were deleted. */

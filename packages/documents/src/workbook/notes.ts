@@ -1,5 +1,6 @@
 // Reads the texts of a sheet that aren't in its cells: comments, text boxes and charts.
 import { chartText } from "../drawings.ts";
+import { joinLines } from "../lines.ts";
 import type { Document, Element } from "../xml.ts";
 
 /** Of each series in a chart. All of them are in the cells of the workbook. */
@@ -25,12 +26,12 @@ export async function readNotes(source: Source, part: string): Promise<string[]>
     // Newer comments are also in the older list, but with a note about new versions of Excel.
     if (kind === "threadedComment" || (kind === "comments" && !hasThreads))
       for (const text of named(await source.xml(target), "text"))
-        notes.push(`批注 ${(text.parentNode as Element).getAttribute("ref")}：${onOneLine(wordsOf(text))}`);
+        notes.push(`批注 ${(text.parentNode as Element).getAttribute("ref")}：${joinLines(wordsOf(text))}`);
     if (kind !== "drawing") continue;
-    for (const box of named(await source.xml(target), "txBody")) notes.push(onOneLine(paragraphsOf(box)));
+    for (const box of named(await source.xml(target), "txBody")) notes.push(joinLines(paragraphsOf(box)));
     for (const inside of await source.relations(target))
       if (inside.kind === "chart")
-        notes.push(`图表：${onOneLine(chartText((await source.xml(inside.target)).documentElement!, MOST_VALUES))}`);
+        notes.push(`图表：${joinLines(chartText((await source.xml(inside.target)).documentElement!, MOST_VALUES))}`);
   }
   return notes.filter((note) => !/(^|：)$/.test(note));
 }
@@ -44,4 +45,3 @@ function wordsOf(text: Element): string {
 }
 
 const paragraphsOf = (element: Element) => named(element, "p").map(wordsOf).join("\n");
-const onOneLine = (text: string) => text.replace(/\s*\n\s*/g, " ").trim();

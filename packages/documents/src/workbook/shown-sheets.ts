@@ -1,5 +1,6 @@
 // What people see in a workbook, row by row. It is read piece by piece, so that a reader can stop early, and takes little memory.
 // Only formulas that nobody has calculated yet need the whole workbook.
+import { joinLines } from "../lines.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { hasResult, readValue, shownText } from "./cell-value.ts";
 import { type Cell, type Row, RowReader } from "./cells.ts";
@@ -94,13 +95,12 @@ async function* readRows(book: OfficePackage, part: string, heads: Set<string>):
 
 /** Codes stand for looks and fields, and for the parts on the left, in the middle and on the right. */
 function headText(code: string): string {
-  return code
-    .replace(/&(?:"[^"]*"|K[\dA-F]{6}|K\d\d[+-]\d{3}|\d+|(.))/gi, (_, sign = "") => {
+  return joinLines(
+    code.replace(/&(?:"[^"]*"|K[\dA-F]{6}|K\d\d[+-]\d{3}|\d+|(.))/gi, (_, sign = "") => {
       if (/[LCR]/i.test(sign)) return "\n";
       return /[PN]/i.test(sign) ? "1" : sign === "&" ? "&" : "";
-    })
-    .trim()
-    .replace(/\s*\n\s*/g, " / ");
+    }),
+  );
 }
 
 async function readTexts(book: OfficePackage, part: string): Promise<string[]> {

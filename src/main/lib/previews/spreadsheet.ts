@@ -1,5 +1,6 @@
 // Shows the first rows of a workbook as tables.
 import type { OfficePackage } from "@velmora/documents/office-package.ts";
+import { columnName } from "@velmora/documents/workbook/addresses.ts";
 import { readSheets, type ShownRow, type ShownSheet } from "@velmora/documents/workbook/shown-sheets.ts";
 import { element, emptyNote, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
 
@@ -62,15 +63,11 @@ async function readBeginning(sheet: ShownSheet): Promise<Beginning> {
 function table(rows: ShownRow[]): string {
   if (rows.length === 0) return emptyNote("这个工作表没有可预览的数据");
   const columns = Array.from({ length: Math.max(...rows.map(({ texts }) => texts.length)) }, (_, column) => column);
-  const head = ["", ...columns.map(lettersOf)].map((letters) => element("th", letters));
+  const head = ["", ...columns.map((column) => columnName(column + 1))].map((letters) => element("th", letters));
   const body = rows.map(({ number, texts }) => {
     const cells = columns.map((column) => textElement("td", texts[column] ?? ""));
     return element("tr", element("th", String(number), "office-row-heading") + cells.join(""));
   });
   const content = element("thead", element("tr", head.join(""))) + element("tbody", body.join(""));
   return element("div", element("table", content), "office-table-wrap");
-}
-
-function lettersOf(column: number): string {
-  return (column >= 26 ? lettersOf(Math.floor(column / 26) - 1) : "") + String.fromCharCode(65 + (column % 26));
 }
