@@ -30,6 +30,7 @@ import {
   collectAskedCalls,
   collectTurnBlocks,
   endOf,
+  endsWithQuestion,
   hasEnded,
   hasSucceeded,
   type IndexedBlock,
@@ -37,7 +38,7 @@ import {
   readTurnUsage,
   segmentTurnBlocks,
 } from "./messages/turn-blocks.ts";
-import { INCOMPLETE, RunningTimer, RunSummaryLine, type RunTime, STOPPED } from "./run-summary.tsx";
+import { INCOMPLETE, PAUSED_QUESTION, RunningTimer, RunSummaryLine, type RunTime, STOPPED } from "./run-summary.tsx";
 import { ProcessGroup } from "./steps/process-group.tsx";
 import { TurnBlock } from "./steps/turn-block.tsx";
 import { TurnHeader } from "./turn-header.tsx";
@@ -162,7 +163,9 @@ interface TurnActionsProps extends Pick<AssistantTurnCardProps, "turn" | "isStop
 function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
-  const ending = isStopped ? STOPPED : INCOMPLETE[endOf(turn.turnMessages) ?? ""];
+  const end = endOf(turn.turnMessages) ?? "";
+  const isAsking = end === "paused" && endsWithQuestion(turn);
+  const ending = isStopped ? STOPPED : isAsking ? PAUSED_QUESTION : INCOMPLETE[end];
   if (!text && !ending && !(anchor && (fork || rewind))) return null;
   return (
     <MessageActions className="pl-[39px]">

@@ -81,7 +81,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
         className="rounded-md border border-line bg-raised focus-within:border-ink-soft/50 [&_.ProseMirror]:min-h-12!"
       />
       <p className="text-ink-soft text-xs leading-5">
-        按 Enter 发送：从这条消息重新执行，后续回复不再作为上下文；已有文件和外部操作不会撤销。
+        按 Enter 发送：从这条消息重新执行，它后面的对话会从这项工作里删除，无法恢复；已有文件和外部操作不会撤销。
       </p>
       {failure && (
         <p role="alert" className="text-danger text-xs leading-5">

@@ -12,6 +12,9 @@ export const STOPPED = "已被用户中断";
 /** Shown below a turn that isn't whole, by how its run has ended. A paused one may go on. */
 export const INCOMPLETE: Record<string, string | undefined> = { max_tokens: CUT_SHORT, paused: "在这里暂停了" };
 
+/** The person has left while the agent waited for an answer. */
+export const PAUSED_QUESTION = "在等你答复时暂停了，继续任务后会再问你";
+
 export type RunTime = Pick<RunState, "countsFrom" | "waitsSince">;
 
 /**

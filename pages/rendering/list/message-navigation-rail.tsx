@@ -35,17 +35,14 @@ interface RailProps {
 const readNone = (): ReadonlyMap<string, string> => new Map();
 
 export function MessageNavigationRail({ items, side = "left", readTexts = readNone, useFindKeys }: RailProps) {
-  const list = useMessageList();
-  const isScrollable = useIsScrollable(list.scrollRef);
   const hasEntry = items.some(({ role }) => side === "right" || role === "user");
-  return isScrollable && hasEntry ? (
-    <Rail items={items} side={side} readTexts={readTexts} useFindKeys={useFindKeys} />
-  ) : null;
+  return hasEntry ? <Rail items={items} side={side} readTexts={readTexts} useFindKeys={useFindKeys} /> : null;
 }
 
 function Rail({ items, side, readTexts, useFindKeys }: Required<RailProps>) {
   const isRight = side === "right";
   const list = useMessageList();
+  const isScrollable = useIsScrollable(list.scrollRef);
   const turns = useMemo(() => listRailEntries(items, side), [items, side]);
   const segments = useMemo(() => buildRailSegments(turns, MAX_SEGMENTS), [turns]);
   const visible = useVisibleMessages(list);
@@ -91,6 +88,8 @@ function Rail({ items, side, readTexts, useFindKeys }: Required<RailProps>) {
     panel.closeNow();
   };
 
+  // The search also opens in a conversation that is wholly in sight.
+  if (!isScrollable && !isOpen) return null;
   const previewed = turns.find(({ id }) => id === previewedId);
   const isInSight = ({ turns: covered }: RailSegment) =>
     covered.some(({ messageIds }) => messageIds.some((id) => visible.has(id)));

@@ -5,7 +5,7 @@ import { countFailures, getProcessGroupTitle } from "../steps/process-title.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
 import { answered, called, ended, noted, returned } from "./test-messages.ts";
 import { collectToolReports } from "./tool-results.ts";
-import { collectTurnBlocks, readTurnUsage, segmentTurnBlocks } from "./turn-blocks.ts";
+import { collectTurnBlocks, endsWithQuestion, readTurnUsage, segmentTurnBlocks } from "./turn-blocks.ts";
 
 const text = (words: string): ContentBlock => ({ type: "text", text: words });
 const tool = called("t", "Read");
@@ -49,6 +49,14 @@ it("puts the steps of a delegated agent below its call, and separates the error"
   expect(blocks.map(({ type }) => type)).toEqual(["thinking", "text", "tool_use", "text"]);
   expect(children).toEqual(new Map([["task", [inner]]]));
   expect(failure).toBe(messages[3]);
+});
+
+it("knows whether a paused turn still waits for an answer", () => {
+  const endsAsking = (...messages: Parameters<typeof groupMessagesIntoTurns>[0]) =>
+    endsWithQuestion(groupMessagesIntoTurns([answered([question]), ...messages])[0] as AssistantTurn);
+  expect(endsAsking(ended({ subtype: "paused" }))).toBe(true);
+  expect(endsAsking(returned("q", "A"))).toBe(false);
+  expect(endsAsking(returned("q", "A"), answered([tool]))).toBe(false);
 });
 
 it("counts the tokens of a turn, with the largest context window of its models", () => {

@@ -78,6 +78,15 @@ export function collectAnsweredQuestions(messages: SDKMessage[]): ReadonlySet<st
   return new Set([...results].flatMap(([id, { answers }]) => (answers ? [id] : [])));
 }
 
+/** Whether the turn has ended with a question to the person that nobody has answered. */
+export function endsWithQuestion({ assistantMessages, turnMessages }: AssistantTurn): boolean {
+  const own = assistantMessages.filter((message) => !message.parent_tool_use_id);
+  const last = own.flatMap(getContentBlocks).findLast(({ type }) => type === "tool_use");
+  if (last?.type !== "tool_use" || !ASKING_TOOLS.includes(last.name)) return false;
+  const result = collectToolReports(turnMessages).results.get(last.id);
+  return !result || (result.isError && !result.answers);
+}
+
 /**
  * Groups the steps of a turn. Texts after the last step are the answer. Some models write the answer first and then
  * call a tool: if the turn is over and no text has followed, that text is the answer. A text directly before a question
