@@ -78,14 +78,17 @@ export class RunReporter {
     this.#needs = needs;
   }
 
-  /** Reports the beginning: after the user's message was saved, or after a resumed run was registered. */
-  began(run: RunBeginning): void {
+  /**
+   * Reports the beginning: after the user's message was saved, or after a resumed run was registered. The page that has
+   * asked for a retry shows it already.
+   */
+  began(run: RunBeginning, isRetry = false): void {
     const { sessionId, modelId, workspaceId } = this.#input;
     const { startedAt, runGeneration, userMessageUuid } = run;
     const { source } = this.#caller;
     const record = { startedAt, runGeneration, userMessageUuid, modelId, workspaceId, source };
     this.#needs.services.recordUsage("run.started", record, sessionId);
-    this.#caller.announce(run);
+    if (!isRetry) this.#caller.announce(run);
   }
 
   /**

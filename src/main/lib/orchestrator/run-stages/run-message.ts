@@ -76,8 +76,9 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
     endBeforeRun();
     return;
   }
-  if (!input.resumePending && !input.retryOfErrorUuid) {
-    reporter.began({ startedAt, runGeneration, userMessage: message.text, userMessageUuid: message.uuid });
+  if (!input.resumePending) {
+    const beginning = { startedAt, runGeneration, userMessage: message.text, userMessageUuid: message.uuid };
+    reporter.began(beginning, input.retryOfErrorUuid !== undefined);
   }
 
   const credential = new RunCredential(
