@@ -131,7 +131,7 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
         {history.map((version) => (
           <Excerpt key={`${version.at} ${version.content}`} text={version.content}>
             <span className="mr-auto text-ink-soft">
-              {formatDateTime(version.at)} · {version.reason}
+              {formatDateTime(version.at)} {version.reason}前
             </span>
             <Button
               variant="link"

@@ -26,7 +26,8 @@ export interface WorkspaceGroupProps {
 export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroupProps) {
   const { group, entries, isCollapsed, isExpanded, closedParents, onSelect, onToggleChildren } = props;
   const { id, name } = group;
-  const hidden = group.entries.length - entries.length;
+  // With their sub-sessions, like the number in the header.
+  const hidden = entries.reduce((rest, { children }) => rest - 1 - children.length, group.count);
   const FolderIcon = isCollapsed ? Folder : FolderOpen;
   return (
     <section aria-label={name}>

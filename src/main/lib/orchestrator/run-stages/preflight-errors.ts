@@ -11,7 +11,7 @@ import {
   LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
 } from "../../sessions/project-root-error.ts";
 
-const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
+const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "查看账号与额度", action: "open_channel_settings" };
 /** Offered if the model of a session is gone: the person can choose another one. */
 const CHOOSE_MODEL: TypedErrorAction[] = [
   { key: "m", label: "重新选择模型", action: "select_model" },
