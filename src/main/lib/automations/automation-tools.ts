@@ -150,8 +150,9 @@ function create(
   ownId: string | undefined,
 ): Automation {
   const { sessionId, channelId, modelId, workspaceId, triggeredBy } = context;
-  if (triggeredBy === "automation" || ownId) {
-    throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务");
+  if (triggeredBy === "automation") throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务");
+  if (ownId) {
+    throw new Error("这项工作是由定时任务开出来的，禁止递归创建新的定时任务。请告诉用户点“新工作”，在那里提出就能建好");
   }
   const { scheduleType } = args;
   const texts = { name: assertNonBlank(args.name, "name"), prompt: assertNonBlank(args.prompt, "prompt") };
