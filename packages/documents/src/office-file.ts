@@ -2,7 +2,7 @@
 import { posix } from "node:path";
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from "fflate";
 import { isOldFile, oldFileProblem } from "./old-file.ts";
-import { partKey } from "./part-names.ts";
+import { partKey, relationsPart, targetOf } from "./part-names.ts";
 import { Problem } from "./problem.ts";
 import {
   attribute,
@@ -145,7 +145,7 @@ export class OfficeFile {
         id: attribute(relation, "Id") ?? "",
         type,
         kind: posix.basename(type),
-        target: external ? target : this.#named(resolveTarget(part, target)),
+        target: external ? target : this.#named(targetOf(part, target)),
         external,
       };
     });
@@ -287,12 +287,4 @@ const ROOTS: Partial<Record<string, string>> = { docx: "document", xlsx: "workbo
 /** Read without the rest, since that may be long. */
 function rootName(part: Uint8Array): string | undefined {
   return /^(?:[^<]|<[?!][^>]*>)*<(?:[\w.-]+:)?(\w+)/.exec(strFromU8(part.subarray(0, 10_000)))?.[1];
-}
-
-function relationsPart(part: string): string {
-  return posix.join(posix.dirname(part), "_rels", `${posix.basename(part)}.rels`);
-}
-
-function resolveTarget(part: string, target: string): string {
-  return target.startsWith("/") ? target.slice(1) : posix.join(posix.dirname(part), target);
 }

@@ -6,7 +6,7 @@ import type { Readable } from "node:stream";
 import { promisify } from "node:util";
 import { SaxesParser } from "saxes";
 import yauzl, { type Entry, type Options, type ZipFile } from "yauzl";
-import { partKey } from "./part-names.ts";
+import { partKey, relationsPart, targetOf } from "./part-names.ts";
 import { Problem } from "./problem.ts";
 import { type Document, parseXml, withUsualNames } from "./xml.ts";
 
@@ -138,16 +138,11 @@ export class OfficePackage implements Disposable {
    * whole file.
    */
   async relations(part: string): Promise<{ id: string; kind: string; target: string }[]> {
-    const { dir, base } = posix.parse(part);
-    const relations = await this.allElements(posix.join(dir, "_rels", `${base}.rels`), "Relationship");
+    const relations = await this.allElements(relationsPart(part), "Relationship");
     return relations.flatMap(({ attributes: { Id: id, Type: type = "", Target: given } }) => {
       const target = given?.replaceAll("\\", "/");
       if (!id || !target) return [];
-      return {
-        id,
-        kind: posix.basename(type),
-        target: target.startsWith("/") ? target.slice(1) : posix.join(dir, target),
-      };
+      return { id, kind: posix.basename(type), target: targetOf(part, target) };
     });
   }
 
