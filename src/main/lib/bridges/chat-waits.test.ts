@@ -39,6 +39,8 @@ test("what a run has said is read from the end of the transcript, and no further
     return readStoredEnd(sessions, { chatId: "c", sessionId: "s", since });
   };
   expect(readEnd(5, result, said, asked(5))).toEqual({ outcome: { status: "finished" }, messages: [said, result] });
+  const pause = { ...result, subtype: "paused" } as SDKMessage;
+  expect(readEnd(5, pause, said, asked(5)).outcome).toEqual({ status: "paused" });
   // The program ended before the message was saved.
   expect(readEnd(6, result, said, asked(5))).toEqual({ outcome: { status: "paused" }, messages: [] });
 });

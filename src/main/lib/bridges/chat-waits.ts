@@ -204,7 +204,9 @@ export function readStoredEnd(
   if (last.type === "assistant" && last._errorCode) {
     return { outcome: { status: "failed", error: describeInOneText(last) }, messages };
   }
-  return { outcome: { status: last.type === "result" ? "finished" : "paused" }, messages };
+  // A pause or a crash, after which somebody has given the run up.
+  const isHalf = last.type !== "result" || last.subtype === "paused";
+  return { outcome: { status: isHalf ? "paused" : "finished" }, messages };
 }
 
 /** What follows the last message that was written since then. Empty if nobody has written any. */
