@@ -129,7 +129,7 @@ const inOneLine = (parent: Node | undefined, beside: Beside) => joinLines(blocks
 function tableLines(table: Element, beside: Beside): string[] {
   const countOf = (node: Element, kind: "rows" | "columns") =>
     Number(attribute(node, `table:number-${kind}-repeated`) ?? 1);
-  const isText = closest(table, "office:text") !== undefined;
+  const isSheet = isElement(table.parentNode, "office:spreadsheet");
   /** For each column, how many rows the cell further up still covers. */
   const covered: number[] = [];
   return rowsOf(table).flatMap((row) => {
@@ -140,7 +140,7 @@ function tableLines(table: Element, beside: Beside): string[] {
       covered[column] = isAbove ? covered[column]! - 1 : Number(attribute(cell, "table:number-rows-spanned") ?? 1) - 1;
       const comments = childElements(cell, "office:annotation").map((comment) => commentMark(comment, beside));
       const content = inOneLine(cell, beside).replaceAll("\t", " ") + comments.join("");
-      const text = isAbove && isText ? SAME_AS_ABOVE : content;
+      const text = isAbove && !isSheet ? SAME_AS_ABOVE : content;
       const count = countOf(cell, "columns");
       for (let at = column; text && at < column + Math.min(count, MOST_REPEATED); at++) texts[at] = text;
       column = Math.min(column + count, MOST_COLUMNS);

@@ -2,10 +2,9 @@
 import { commentLine } from "../comments.ts";
 import { diagramTexts, drawnText, placedChart } from "../drawings.ts";
 import { joinLines } from "../lines.ts";
+import { SAME_AS_ABOVE } from "../word/merged-cells.ts";
 import { attribute, child, childElements, descendants, type Element } from "../xml.ts";
 import { type Deck, notesShapes, paragraphsOf, repeatedTexts, type Shape, type Slide, tableRows } from "./deck.ts";
-
-const JOINED = "（已合并）";
 
 export const isHidden = ({ file }: Deck, { part }: Slide) => attribute(file.xml(part).documentElement, "show") === "0";
 
@@ -21,9 +20,11 @@ export function tableTexts({ element }: Shape): string[][] {
   return tableRows(element).map((cells) => cells.map(cellText));
 }
 
+const isJoined = (cell: Element, direction: string) => /^(1|true)$/.test(attribute(cell, direction) ?? "");
+
 function cellText(cell: Element): string {
-  if (attribute(cell, "hMerge") === "1" || attribute(cell, "vMerge") === "1") return JOINED;
-  return joinLines(descendants(cell, "a:p").map(drawnText).join("\n"));
+  if (isJoined(cell, "hMerge")) return "";
+  return isJoined(cell, "vMerge") ? SAME_AS_ABOVE : joinLines(descendants(cell, "a:p").map(drawnText).join("\n"));
 }
 
 /** Returns the notes for the speaker, and what others have said about the slide. */

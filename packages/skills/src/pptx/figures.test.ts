@@ -116,7 +116,7 @@ test("a merged cell grows and shrinks if rows are added or deleted", async () =>
     { op: "addRow", ...place, after: 2, cells: ["", "新"] },
     { op: "deleteRow", ...place, row: 2 },
   );
-  expect(text).toContain("2 | 上海 | 新 |\n    3 | （已合并） | 96 |");
+  expect(text).toContain("2 | 上海 | 新 |\n    3 | （同上） | 96 |");
   const spans = descendants(file.xml("ppt/slides/slide2.xml"), "a:tc").map((cell) => attribute(cell, "rowSpan"));
   expect(spans.filter(Boolean)).toEqual(["2"]);
 });
