@@ -10,6 +10,9 @@ interface Row {
 
 /** Distances between lines, as multiples of the font size. */
 const SAME_LINE = 0.35;
+/** Letters and figures in a row may have different heights. */
+const SAME_ROW = 0.5;
+const MOST_JOINED = 4;
 const NEXT_LINE = 1.85;
 /** If more of the late lines than this have no row, the page doesn't contain such a table. */
 const MOST_FAULTS = 0.3;
@@ -24,14 +27,18 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
   let end = begin;
   for (; begin >= 0 && end < lines.length; end++) {
     const line = lines[end]!;
-    const last = rows.at(-1);
-    if (last && isBeside(line, last.cells.at(-1)!)) last.cells.push(line);
-    else if (last && line.y > last.y) break;
+    // The text of a joined cell may stand alone, further down than the rest of its row or of the next one.
+    const isAlone = rows.at(-1)?.cells.length === 1 && !isGoingOn(line, lines[end + 1]);
+    const near = rows.slice(isAlone ? -MOST_JOINED : -1);
+    const row = near.find(({ cells }) => cells.every((cell) => isInRow(line, cell)));
+    if (row) row.cells.push(line);
+    else if (line.y > (near.at(-2) ?? near[0] ?? line).y) break;
     else rows.push({ y: line.y, cells: [line] });
   }
   const late = lines.slice(end);
   const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
-  if (!isTable || late.length === 0 || isNextCell(late[0]!, rows)) return [...lines];
+  const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
+  if (!isTable || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
   const ways = HEIGHTS.map((heightOf) => arrange(late, rows, heightOf));
   const best = ways.reduce((one, other) => (other.cost < one.cost ? other : one));
   const without = best.cells.filter(({ row }) => !row);
@@ -51,12 +58,17 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
 const isNear = (one: number, other: number, { size }: Line) => Math.abs(one - other) < size * SAME_LINE;
 
 /** A text that is too long for its cell reaches over the next one. */
+const isInRow = (line: Line, other: Line) =>
+  Math.abs(line.y - other.y) < line.size * SAME_ROW && (line.left > other.left || line.right <= other.left);
+
 const isBeside = (line: Line | undefined, before: Line) =>
-  line !== undefined && isNear(line.y, before.y, line) && line.left >= before.left + line.size;
+  line !== undefined && isInRow(line, before) && line.left > before.left;
+
+const isGoingOn = (line: Line, next: Line | undefined) => next !== undefined && isBelow(next, line);
 
 const isBelow = (line: Line, above: Line) => {
   const drop = (above.y - line.y) / line.size;
-  return drop > 0.7 && drop < NEXT_LINE && isMet(line, above);
+  return drop > 0.7 && drop < NEXT_LINE && isMet(line, above) && line.y > (above.floor ?? line.y - 1);
 };
 
 /** Most programs write a cell with all its lines, and then go on beside it. */

@@ -149,3 +149,13 @@ test("a list directly below a table isn't part of its last row, and a number isn
     "工序\t次数\t要求\n清洗\t3\t晾干\n入库\t扫码\n• 先培训，再上岗，不要自己动手\n• 下班前打扫",
   );
 });
+
+test("a cell that nearly touches the next one stays apart, and a line between two rows separates them", () => {
+  const page = [
+    ...[piece("数量", 40, 0), piece("说明", 73, 0)],
+    ...[piece("120", 40, 20), piece("黄铜", 73, 20), piece("加厚", 73, 32)],
+    ...[piece("35", 50, 44), piece("塑料", 73, 44)],
+  ];
+  const rules = [{ left: 30, right: 200, bottom: 762, top: 762 }];
+  expect(layOutPage(page, rules)).toBe("数量\t说明\n120\t黄铜加厚\n35\t塑料");
+});

@@ -23,6 +23,9 @@ const GAP = { word: 0.15, cell: 1.5, line: 1.85 };
 /** Cells are lower than the columns of a paper, which are read one after the other. */
 const MOST_LINES_OF_CELL = 12;
 const MOST_ROWS_OF_HEAD = 2;
+const FEWEST_STARTS = 2;
+const FURTHEST_START = 15;
+const LIST_MARK = /^([(（]?[\p{L}\p{N}]{1,3}[.)）、．]|\d{1,2}(\.\d{1,2})+\.?|[o•·●○■□◆▪➢–\ue000-\uf8ff-])$/u;
 /** Texts whose left edges are closer together than this belong to the same column. In the page's units. */
 const SAME_PLACE = 0.5;
 
@@ -36,7 +39,7 @@ export function layOutPage(
   tags: readonly TaggedTable[] = [],
 ): string {
   const { tables, texts } = findTables(pieces, rules, tags);
-  const shown = texts.flatMap((text, index) => [layOutTexts(text), ...showFramed(tables[index] ?? [])]);
+  const shown = texts.flatMap((text, index) => [layOutTexts(text, rules), ...showFramed(tables[index] ?? [])]);
   return turnAround(toCharacters(shown.filter(Boolean).join("\n")));
 }
 
@@ -55,9 +58,9 @@ function showFramed(table: readonly FramedCell[][]): string[] {
   return putInColumns(rows, joinMet(rows));
 }
 
-function layOutTexts(pieces: readonly TextPiece[]): string {
+function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []): string {
   const rows: Block[][] = [];
-  for (const block of joinLines(placeLateCells(joinPieces(pieces)))) {
+  for (const block of joinLines(placeLateCells(partLines(joinPieces(pieces)).map((line) => addFloor(line, rules))))) {
     const row = rows.at(-1);
     const [first] = row ?? [];
     // There may be a paragraph or a title directly above the first cell, also a wider one.
@@ -103,13 +106,46 @@ function joinPieces(pieces: readonly TextPiece[]): Line[] {
   return lines;
 }
 
+/** A word that begins where others above or below it do is a cell of its own, however close the one before it is. */
+function partLines(lines: readonly Line[]): Line[] {
+  const placeOf = (left: number) => Math.round(left / SAME_PLACE);
+  const starts = lines.flatMap((line) => {
+    const [first, second] = line.words;
+    // Numbers stand at the right of their cells.
+    return [line.left, ...(second && isFigure(first!.text) ? [second.left] : [])].map((left) => ({ left, line }));
+  });
+  const columns = Map.groupBy(starts, ({ left }) => placeOf(left));
+  const isStart = ({ left }: Span, line: Line) =>
+    [-1, 0, 1]
+      .flatMap((near) => columns.get(placeOf(left) + near) ?? [])
+      .filter((start) => start.line !== line && Math.abs(start.line.y - line.y) < line.size * FURTHEST_START).length >=
+    FEWEST_STARTS;
+  return lines.flatMap((line) => {
+    const parts: Line["words"][] = [];
+    for (const word of line.words) {
+      const last = parts.at(-1);
+      if (last && (!isStart(word, line) || LIST_MARK.test(joinWords(last).text))) last.push(word);
+      else parts.push([word]);
+    }
+    return parts.map((words) => ({ ...line, ...joinWords(words) }));
+  });
+}
+
+/** A line that is only as wide as the text underlines it. */
+function addFloor(line: Line, rules: readonly Rule[]): Line {
+  let floor = Number.NEGATIVE_INFINITY;
+  for (const { left, right, top } of rules)
+    if (top < line.y && top > floor && left < line.left - SAME_PLACE && right > line.right + SAME_PLACE) floor = top;
+  return { ...line, floor };
+}
+
 function joinLines(lines: readonly Line[]): Block[] {
   const blocks: Block[] = [];
   for (const line of lines) {
     const last = blocks.at(-1)?.at(-1);
     const drop = last ? (last.y - line.y) / Math.max(line.size, last.size) : 0;
     const isLike = last && Math.max(line.size, last.size) < Math.min(line.size, last.size) * 1.15;
-    const isBelow = last && drop >= 0.5 && drop <= GAP.line && isMet(line, last);
+    const isBelow = last && drop >= 0.5 && drop <= GAP.line && isMet(line, last) && line.y > (last.floor ?? line.y - 1);
     if (isLike && isBelow && isAligned(line, last)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
@@ -140,9 +176,13 @@ function isWrapped(block: Block): boolean {
 
 const isDrawing = (block: Block) => block.some(({ y, size }, index) => index > 0 && y > block[index - 1]!.y + size);
 
-/** Whether texts in the same frame stand beside one another, as in forms. */
-const hasColumns = (block: Block) =>
-  block.filter((line, index) => index > 0 && Math.abs(line.y - block[index - 1]!.y) < line.size * 0.5).length > 1;
+/** Whether texts in the same frame stand beside one another, as in forms. Wide spaces begin at any place. */
+function hasColumns(block: Block): boolean {
+  const beside = block.filter((line, index) => index > 0 && Math.abs(line.y - block[index - 1]!.y) < line.size * 0.5);
+  return beside.some((line, index) =>
+    beside.slice(0, index).some(({ left }) => Math.abs(left - line.left) < line.size),
+  );
+}
 
 /** Some programs write a table column by column: then the lines of one height are its rows. */
 function partRow(row: Block[]): Block[][] {
@@ -192,7 +232,7 @@ function partFigures(cell: Cell, others: readonly Cell[]): Cell[] {
   const at = words.findIndex(
     ({ left }, index) =>
       isFigure(words[index - 1]?.text ?? "") &&
-      others.some((other) => other !== cell && Math.abs(other.left - left) < SAME_PLACE),
+      others.some((other) => other !== cell && other.words.some((word) => Math.abs(word.left - left) < SAME_PLACE)),
   );
   return at < 0 ? [cell] : [joinWords(words.slice(0, at)), ...partFigures(joinWords(words.slice(at)), others)];
 }

@@ -4,6 +4,8 @@
 export interface Line extends Cell {
   y: number;
   size: number;
+  /** The nearest line that is drawn below the text. What stands under it belongs to another row. */
+  floor?: number;
 }
 
 export interface Cell extends Span {
