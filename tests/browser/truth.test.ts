@@ -252,6 +252,28 @@ test("a row whose clock goes on is still the same", async () => {
   await expect.poll(() => core.site.told).toContain("taken");
 });
 
+test("rows that only their clocks tell are known again, unless the list has lost one", async () => {
+  const row = `<tr><td><td><button onclick="tell('bid')">出价</button>`;
+  const id = await core.visit(`<table>${row.repeat(3)}</table>`);
+  await core.run(
+    id,
+    `begin = Date.now(); left = [3599, 3597, 3500];
+    draw = () => document.querySelectorAll("tr").forEach(({ cells }, at) => {
+      const seconds = left[at] - Math.floor((Date.now() - begin) / 1000);
+      cells[0].textContent = Math.floor(seconds / 60) + ":" + String(seconds % 60).padStart(2, "0");
+    });
+    draw(); void setInterval(draw, 100)`,
+  );
+  const [first] = (await observe(id)).flatMap(({ name, ref }) => (name === "出价" ? ref! : []));
+  const shown = () => core.run(id, "document.querySelector('td').textContent");
+  const before = await shown();
+  await expect.poll(shown).not.toBe(before);
+  await core.browser.click(id, first!);
+  await expect.poll(() => core.site.told).toContain("bid");
+  await core.run(id, "left = [3597, 3500, 3400]; draw()");
+  await expect(core.browser.click(id, first!)).rejects.toThrow("这一行");
+});
+
 test("an entry whose name has changed isn't clicked, but a button that counts or shows the news is", async () => {
   const button = (name: string, kind: string) =>
     `<button class=${kind} onclick="tell('opened ' + this.textContent)">${name}</button>`;

@@ -7,7 +7,7 @@ import type { Operation } from "./queue.ts";
 import { readPage } from "./reading.ts";
 import { collectElements, quotable } from "./rules/page-elements.ts";
 import { type AxNode, textValue } from "./rules/page-tree.ts";
-import { isInRow, isSameName } from "./rules/same-names.ts";
+import { haveClocksGoneOn, isInRow, isSameName } from "./rules/same-names.ts";
 import { buildBrowserListedFunction, buildBrowserRowFunction } from "./rules/scripts.ts";
 
 const NAME_LENGTH = 80;
@@ -56,16 +56,21 @@ async function assertSameName(
 }
 
 async function assertSameRow(operation: Operation, action: Action, target: BrowserElementRef): Promise<void> {
-  const { backendNodeId, process, label, rows } = target;
+  const { label, rows, seenAt } = target;
   if (!rows) return;
   const { result } = await action.callOn(target, buildBrowserRowFunction(rows));
   if (result?.value === true) return;
   const all = collectElements(await readPage(operation), { isEachTextApart: true });
-  const element = all.find(
-    ({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id,
-  );
+  const find = ({ backendNodeId, process }: BrowserElementRef) =>
+    all.find(({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id);
+  const element = find(target);
   const same = all.filter(({ role, name }) => role === element?.role && name === element.name);
   if (!element || rows.some((row) => isInRow(element, row, same))) return;
+  const alike = [...operation.tab.refs.values()].filter(
+    (other) => other.role === target.role && other.name === target.name && other.seenAt === seenAt,
+  );
+  const told = alike.map((other) => ({ element: find(other), row: other.rows?.[0] ?? "" }));
+  if (haveClocksGoneOn(told, same, (Date.now() - seenAt) / 1000)) return;
   throw new Error(
     `没有操作：页面变了，${label} 已经不在「${quotable(rows[0]!, NAME_LENGTH)}」这一行。请重新观察，再选要操作的那一项。`,
   );

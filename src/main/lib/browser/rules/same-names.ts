@@ -37,6 +37,38 @@ export function isInRow(element: PageElement, row: string, same: readonly PageEl
   return row.split(" ").every((word) => !word || isPresent(word));
 }
 
+/**
+ * Whether these controls still stand in the rows that were told, of which only the clocks have gone on, by so many
+ * seconds. In a list that has lost a row, other times stand beside them too, but not all by the same amount.
+ */
+export function haveClocksGoneOn(
+  told: readonly { element: PageElement | undefined; row: string }[],
+  same: readonly PageElement[],
+  seconds: number,
+): boolean {
+  const rows = findRows(same);
+  const moves = told.map(({ element, row }) => {
+    const present = element && rows[same.indexOf(element)];
+    return present ? moveOfClock(row, join(present).split(" ")) : Number.NaN;
+  });
+  const [first = Number.NaN] = moves;
+  const isInTime = Math.abs(Math.abs(first) - seconds) <= CLOCK_ERROR;
+  return isInTime && moves.length > 1 && moves.every((move) => Math.abs(move - first) <= 1);
+}
+
+/** In seconds. Not a number if something else is different in the row. */
+function moveOfClock(row: string, words: readonly string[]): number {
+  let move = 0;
+  for (const told of row.split(" ").filter((word) => !words.includes(word))) {
+    const [before] = told.match(CLOCK) ?? [];
+    const word = words.find((each) => each.replace(CLOCK, "") === told.replace(CLOCK, ""));
+    const [now] = word?.match(CLOCK) ?? [];
+    if (!before || !now) return Number.NaN;
+    move = readClock(now) - readClock(before);
+  }
+  return move;
+}
+
 /** What a text is known by when prices, times and counts in it have changed: all of it if others would be the same. */
 export function findLastingParts(texts: readonly string[]): (text: string) => string {
   const uses = countEach([...new Set(texts)].map(lastingPart));
