@@ -14,7 +14,7 @@ import {
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
 } from "../../state/composer.ts";
-import { agentMessagesAtom } from "../../state/messages.ts";
+import { agentMessagesAtom, sessionMessageCacheAtom } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, sessionPathAtom, showChangeAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -111,6 +111,10 @@ describe("a message", () => {
     const messages = [...sent(), ...sent("submitOrEnqueueAgentMessage")].map(({ rawUserMessage }) => rawUserMessage);
     const named = "<attached_files>\n- 照片.jpg: /w/照片.jpg\n</attached_files>\n\n";
     expect(messages).toEqual([`${named}看照片`, "还有呢"]);
+    // A message that had waited is only in the history when its run ends.
+    store.set(sessionMessageCacheAtom, new Map([[ID, []]]));
+    store.set(agentMessagesAtom, new Map([[ID, [createUserMessage(messages[0]!, "waited")]]]));
+    expect(shown()).toBe(0);
   });
 
   it.each([

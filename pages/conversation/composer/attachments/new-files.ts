@@ -7,6 +7,7 @@ import { baseName, getMimeTypeForFileName } from "../../../rules/paths.ts";
 import { steadyAtom } from "../../../state/cells.ts";
 import { sameList } from "../../../state/collections.ts";
 import { queuedMessagesAtomFamily, sessionPendingAttachmentsAtomFamily } from "../../../state/composer.ts";
+import { sessionAgentMessagesAtomFamily } from "../../../state/messages.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { sessionFoldersAtomFamily } from "../../folders.ts";
 import { sessionHistoryAtomFamily } from "../../history.ts";
@@ -16,14 +17,19 @@ import { attachedPathsAtomFamily } from "./session-attachments.ts";
 
 const NONE: string[] = [];
 
+/** What the person has said to the run in progress. The history only gets messages that had waited when the run ends. */
+const liveWordsAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom((get) => get(sessionAgentMessagesAtomFamily(sessionId)).filter(isFromPerson), sameList),
+);
+
 export const newFilesAtomFamily = sessionFamily((sessionId) =>
   steadyAtom((get) => {
     const { sessionFiles } = get(sessionFoldersAtomFamily(sessionId));
     const { messages, isLoaded } = get(sessionHistoryAtomFamily(sessionId));
     if (sessionFiles.length === 0 || !isLoaded) return NONE;
-    const said = messages
-      .filter(isFromPerson)
-      .flatMap((message) => parseUserMessageText(getMessageText(message) ?? ""));
+    const said = [...messages.filter(isFromPerson), ...get(liveWordsAtomFamily(sessionId))].flatMap((message) =>
+      parseUserMessageText(getMessageText(message) ?? ""),
+    );
     const waiting = get(queuedMessagesAtomFamily(sessionId)).flatMap(({ attachments = [] }) => attachments);
     const named = new Set([
       ...said.flatMap(({ files }) => files.map(({ path }) => path)),
