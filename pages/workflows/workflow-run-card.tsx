@@ -227,7 +227,7 @@ function Elapsed({ run }: { run: WorkflowRunView }) {
   const now = useNow(isAtWork(status));
   return (
     <span role="timer" className="tabular-nums">
-      {formatClock((completedAt ?? pausedAt ?? now) - startedAt - pausedMs)}
+      {formatClock((pausedAt ?? completedAt ?? now) - startedAt - pausedMs)}
     </span>
   );
 }

@@ -24,6 +24,8 @@ export interface JournalFacts {
   phases: string[];
   completedSteps: number;
   actors: { actor: ActorRecord; latest?: LatestAsk }[];
+  /** When something has last happened. */
+  lastAt?: number;
 }
 
 export class RunProgress {
@@ -36,6 +38,7 @@ export class RunProgress {
   #afterSequence = -1;
   #phase?: string;
   #phases: string[] = [];
+  #lastAt?: number;
 
   constructor(journal: JournalStore, runId: string) {
     this.#journal = journal;
@@ -44,8 +47,9 @@ export class RunProgress {
 
   read(): JournalFacts {
     const query = { types: "all", afterSequence: this.#afterSequence, reportItems: { limit: 0 } } as const;
-    for (const { event, sequence } of this.#journal.listEvents(this.#runId, query)) {
+    for (const { event, sequence, timeCreated } of this.#journal.listEvents(this.#runId, query)) {
       this.#afterSequence = sequence;
+      this.#lastAt = timeCreated;
       if (event.type === "run-launched") this.#phases = event.phaseNames ?? [];
       else if (event.type === "phase-entered") this.#phase = event.name;
       else if (event.type === "node-queued" || event.type === "node-settled") this.#noteAsk(event.instance);
@@ -57,6 +61,7 @@ export class RunProgress {
       phases: this.#phases,
       completedSteps: this.#completedAsks.size,
       actors: actors.map((actor) => ({ actor, latest: this.#latestAsks.get(refToString(actor)) })),
+      lastAt: this.#lastAt,
     };
   }
 

@@ -103,10 +103,6 @@ async function execute(workflows: Workflows, run: StoredWorkflowRun, compiled: C
   const parent = agents.sessions.getAgentSessionMeta(input.sessionId);
   if (!parent?.channelId || !parent.workspaceId) throw new Error("请在已有工作环境中运行工作流。");
 
-  if (run.pausedAt !== undefined) {
-    const pausedMs = (run.pausedMs ?? 0) + Date.now() - run.pausedAt;
-    trySaveRun(Object.assign(run, { pausedMs, pausedAt: undefined }));
-  }
   let isJournalWhole = true;
   const { journal, close } = openWorkflowJournal(journalPathOf(runId), (error) => {
     console.error(`[Workflow] 无法写入运行日志: ${runId}`, error);
@@ -125,6 +121,11 @@ async function execute(workflows: Workflows, run: StoredWorkflowRun, compiled: C
     stopping: false,
     done: done.promise,
   };
+  const pausedAt = run.pausedAt ?? live.progress.read().lastAt;
+  if (pausedAt !== undefined) {
+    const pausedMs = (run.pausedMs ?? 0) + Date.now() - pausedAt;
+    trySaveRun(Object.assign(run, { pausedMs, pausedAt: undefined }));
+  }
   liveRuns.set(runId, live);
   try {
     let driver: StepDriver | undefined;

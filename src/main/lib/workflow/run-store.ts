@@ -12,7 +12,7 @@ export interface StoredWorkflowRun {
   /** The conversation's working folder at the beginning of the run. Only files inside it count as results. */
   cwd: string;
   completedAt?: number;
-  /** When the present pause began, and how long all earlier ones took. */
+  /** When the present pause began, unless the program was killed, and how long all earlier ones took. */
   pausedAt?: number;
   pausedMs?: number;
   cancelled?: boolean;

@@ -33,10 +33,10 @@ const knownFacts = new Map<string, { stamp: string; facts: Facts }>();
 export function workflowView(workflows: Workflows, stored: StoredWorkflowRun): WorkflowRunView {
   const { agents } = workflows;
   const live = workflows.liveRuns.get(stored.id);
-  const { id, input, startedAt, completedAt, pausedAt, pausedMs, cwd, cancelled, failure } = live?.run ?? stored;
+  const { id, input, startedAt, completedAt, pausedMs, cwd, cancelled, failure } = live?.run ?? stored;
   const { sessionId, name, draftId, sourceWorkflowId, sourceVersion } = input;
   const facts: Facts = live?.progress.read() ?? readFacts(id);
-  const { record, phase = "准备工作流", phases, completedSteps, actors, unreadable } = facts;
+  const { record, phase = "准备工作流", phases, completedSteps, actors, lastAt, unreadable } = facts;
   const pendingActions = live ? pendingActionsOf(live, agents) : [];
   const ownError = failure ?? unreadable;
 
@@ -51,7 +51,7 @@ export function workflowView(workflows: Workflows, stored: StoredWorkflowRun): W
     name,
     startedAt,
     completedAt,
-    pausedAt,
+    pausedAt: live ? undefined : (stored.pausedAt ?? (completedAt === undefined ? lastAt : undefined)),
     pausedMs,
     draftId,
     sourceWorkflowId,

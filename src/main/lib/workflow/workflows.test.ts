@@ -142,6 +142,9 @@ describe("runs", () => {
 
   test("a step resumes its whole run, and one that had submitted before the pause is not asked again", async () => {
     await using world = await pausedWorld({ 甲: [submit({ n: 1 }, hang)], 乙: [hang, submit({ n: 2 })] });
+    // A program that is killed doesn't store when.
+    runStore.write({ ...runStore.read(world.id), pausedAt: undefined });
+    expect((await world.view()).pausedAt).toBeLessThan(Date.now());
     await world.agent.resumeAgent(world.stepIds[1]!, world.page);
     const { result, pausedMs } = await world.reads("completed");
     expect(result).toEqual([{ n: 1 }, { n: 2 }]);
