@@ -125,7 +125,7 @@ const RULES: Record<string, ReadingRule> = {
   rename: { needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run)$/ },
   rsync: {
     needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run|--list-only)$/,
-    never: /^--rsync-p/,
+    never: /^(?:--rsync-p|-[a-df-zA-Z]*e.)/,
     judge: (args) =>
       take(args, /^(?:-[a-zA-Z]*e|--rsh)$/).values.every((shell) => /^ssh(?: -(?:p ?\d+|i ?\S+))*$/.test(shell)),
   },
@@ -297,7 +297,7 @@ const RULES: Record<string, ReadingRule> = {
     valued: GIT_VALUED,
     // Settings behind "-c" can name programs, and so can some options, which may be shortened.
     never: new RegExp(
-      String.raw`^(?:--(?:outp|ext|lost|op|upl|exe|config-e|rece)|-O.|(?:${GIT_PROGRAMS})\.\S+=(?!(?:cat|less|true|false|\d*)$))`,
+      String.raw`^(?:--(?:outp|ext(?!ended)|lost|op|upl|exe|config-e|rece)|-O.|(?:${GIT_PROGRAMS})\.\S+=(?!(?:cat|less|true|false|\d*)$))`,
     ),
     judge: gitReads,
   },
