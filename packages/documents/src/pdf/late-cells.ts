@@ -8,9 +8,7 @@ interface Row {
   cells: Line[];
 }
 
-/** Distances between lines, as multiples of the font size. */
-const SAME_LINE = 0.35;
-/** Letters and figures in a row may have different heights. */
+/** Distances between lines, as multiples of the font size. Letters and figures of a row may have different heights. */
 const SAME_ROW = 0.5;
 const MOST_JOINED = 4;
 const NEXT_LINE = 1.85;
@@ -55,11 +53,11 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
   return [...lines.slice(0, begin), ...rows.flatMap(clip)];
 }
 
-const isNear = (one: number, other: number, { size }: Line) => Math.abs(one - other) < size * SAME_LINE;
+const isNear = (one: number, other: number, { size }: Line) => Math.abs(one - other) < size * SAME_ROW;
 
 /** A text that is too long for its cell reaches over the next one. */
 const isInRow = (line: Line, other: Line) =>
-  Math.abs(line.y - other.y) < line.size * SAME_ROW && (line.left > other.left || line.right <= other.left);
+  isNear(line.y, other.y, line) && (line.left > other.left || line.right <= other.left);
 
 const isBeside = (line: Line | undefined, before: Line) =>
   line !== undefined && isInRow(line, before) && line.left > before.left;
@@ -79,7 +77,7 @@ function isNextCell(line: Line, rows: readonly Row[]): boolean {
       ? isBelow(cells[0]!, above.cells[0]!)
       : cells.length === 1 && !!above && isBelow(cells[0]!, above.cells.at(-1)!);
   while (goesOn(rows[top]!, rows[top - 1])) top--;
-  const isHigher = line.y > rows[top]!.y + line.size * SAME_LINE;
+  const isHigher = line.y > rows[top]!.y + line.size * SAME_ROW;
   return top < rows.length - 1 && !isHigher && line.left >= rows.at(-1)!.cells.at(-1)!.right - line.size * 0.5;
 }
 
@@ -102,7 +100,7 @@ const HEIGHTS: ((lines: readonly Line[]) => number)[] = [
 /** How badly a cell fits into a row. Two cells that fit well are better than one with two lines. */
 const misfit = ({ cells }: Row, height: number, { size }: Line) =>
   (Math.min(...cells.map(({ y }) => Math.abs(y - height))) / size) * 10 - 1;
-const MOST_MISFIT = SAME_LINE * 10;
+const MOST_MISFIT = SAME_ROW * 10;
 
 /** Divides the lines into cells, so that as many as possible fit into a row. */
 function arrange(late: readonly Line[], rows: readonly Row[], heightOf: (lines: readonly Line[]) => number) {
