@@ -117,7 +117,7 @@ function redirect(command: string, folder: string): string {
   // "dd" says how many whole and partial pieces it has read, such as "198+2 records in": fewer mean that there will be no
   // more. If the file can't take them, "cat" does, so that nobody who writes has to wait.
   const write = `exec > /dev/null 2>&1
-while said=$(LC_ALL=C dd bs=${CHUNK_BYTES} count=200 2>&1 >> ${log}); do
+while said=$(LC_ALL=C dd bs=${CHUNK_BYTES} count=200 2>&1 >&9); do
   said=\${said%% records in*}
   [ $((\${said##*[!0-9+]})) = 200 ] || break
   if [ -e ${left} ] && [ $(wc -c < ${log}) -gt ${MOST_KEPT_BYTES} ]; then
@@ -125,7 +125,8 @@ while said=$(LC_ALL=C dd bs=${CHUNK_BYTES} count=200 2>&1 >> ${log}); do
   fi
 done
 cat; : > ${end}`;
-  const toFile = `exec > >(${write}) 2>&1`;
+  // The file is opened before the command begins, which may remove it at once.
+  const toFile = `exec 9>> ${log}; exec > >(${write}) 2>&1 9>&-`;
   // The command gets a new shell, since "wait" would otherwise wait for the process that writes the file.
   return `if [ -n "$BASH_VERSION" ]; then eval ${quote(toFile)}; else : > ${quote(end)}; fi\nexec "\${BASH:-sh}" -c ${quote(command)}`;
 }
