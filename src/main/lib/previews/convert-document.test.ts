@@ -132,7 +132,7 @@ test("old and oversized files give nothing, and the next one opens", async () =>
 test("a very long document opens with its beginning, also in the middle of a table", async () => {
   const paragraph = (text: string) => `<w:p><w:r><w:t a=">">${text}</w:t></w:r></w:p>`;
   const table = (cells: string) => `<w:tbl><w:tr><w:tc>${cells}</w:tc></w:tr></w:tbl>`;
-  const long = table("<w:p></w:p>".repeat(49_999) + paragraph("末") + paragraph("过"));
+  const long = table("<w:p></w:p>".repeat(99_998) + paragraph("末") + paragraph("过"));
   const preview = await convertDocxToHtml(put("long.docx", zipOf(wordParts(long))));
   expect(preview?.html).toMatch(
     /^<div class="office-preview-notice">文档很长[^<]+<\/div><table>.*<p>末<\/p><\/td><\/tr><\/table>$/,

@@ -24,8 +24,8 @@ import { textElement } from "./office-html.ts";
 /** Without the styles in the document, which could choose the HTML elements. */
 const LOOK = { includeEmbeddedStyleMap: false, styleMap: ["p[style-name='Title'] => h1.title:fresh"] };
 
-/** In a table, each cell has at least one. The library needs about 10 s for so many. */
-const MOST_PARAGRAPHS = 50_000;
+/** Of paragraphs and pieces with the same look. A cell of a table has one of each. So many take about 10 s. */
+const MOST_PIECES = 100_000;
 
 export async function convertWord(bytes: Uint8Array): Promise<string> {
   const file = new OfficeFile(bytes, "docx", "show");
@@ -46,22 +46,16 @@ export async function convertWord(bytes: Uint8Array): Promise<string> {
 /** Cuts off the rest of a very long document. Returns whether it did. */
 function takeBeginning(file: OfficeFile): boolean {
   const text = file.has(file.main) ? file.text(file.main) : "";
-  const ends = Array.from(text.matchAll(/<\/(?:\w+:)?p>/g), ({ 0: tag, index }) => index + tag.length);
-  if (ends.length <= MOST_PARAGRAPHS) return false;
-  const beginning = text.slice(0, ends[MOST_PARAGRAPHS - 1]);
-  /** The elements that contain the last paragraph. */
+  const ends = Array.from(text.matchAll(/<\/(?:\w+:)?[pr]>/g), ({ 0: tag, index }) => index + tag.length);
+  if (ends.length <= MOST_PIECES) return false;
+  const beginning = text.slice(0, ends[MOST_PIECES - 1]);
+  /** The elements that contain the last piece. */
   const open: string[] = [];
   for (const [tag, end, name = ""] of beginning.matchAll(/<(\/?)([\w:.-]+)(?:"[^"]*"|'[^']*'|[^>"'])*>/g))
     if (end) open.pop();
     else if (!tag.endsWith("/>")) open.push(name);
-  file.write(
-    file.main,
-    beginning +
-      open
-        .map((name) => `</${name}>`)
-        .toReversed()
-        .join(""),
-  );
+  const ending = open.toReversed().map((name) => `</${name}>`);
+  file.write(file.main, beginning + ending.join(""));
   return true;
 }
 
