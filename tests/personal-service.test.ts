@@ -126,7 +126,7 @@ test("a second service waits, and takes over when the first one ends", async () 
   const account = openAccount(origin);
   await registerIn(account);
   await end(first);
-  await expect.poll(() => account.models().catch(() => []), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => account.models().catch(() => [])).toHaveLength(1);
 });
 
 test("another program on the port prevents the start, and receives no secrets", async () => {

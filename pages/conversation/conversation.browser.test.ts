@@ -361,7 +361,7 @@ it("restores the scroll position of each session", async () => {
   await show("chapter-notes");
   await show("launch-plan");
   const missedBy = async () => Math.abs((await readBlocks())[read]![0]! - before[read]![0]!);
-  await expect.poll(missedBy, { timeout: 10_000 }).toBeLessThan(2);
+  await expect.poll(missedBy).toBeLessThan(2);
   await settle();
   expect(await missedBy()).toBeLessThan(2);
 });

@@ -12,7 +12,6 @@ import type { HostWindow, Page } from "./host.ts";
 import { createWindowParts, type WindowParts } from "./window-host.ts";
 
 const fixtures = join(import.meta.dirname, "fixtures");
-const PATIENTLY = { timeout: 10_000 };
 const folder = mkdtempSync(join(tmpdir(), "velmora-host-"));
 const pagesFolder = join(folder, "pages");
 cpSync(join(fixtures, "pages"), pagesFolder, { recursive: true });
@@ -133,7 +132,7 @@ describe("requests and events", () => {
     window.page.send("test:early", "news");
     await once(window.page, "loaded");
     // The fixture page keeps what it hears from its first moment on.
-    await expect.poll(() => window.page.run("heard"), PATIENTLY).toEqual(["news"]);
+    await expect.poll(() => window.page.run("heard")).toEqual(["news"]);
   });
 
   it("come back by themselves after the connection was lost", async () => {
@@ -197,7 +196,7 @@ describe("a page that unloads", () => {
       if (++asked === 1) event.preventDefault();
     });
     second.close();
-    await expect.poll(() => asked, PATIENTLY).toBe(1);
+    await expect.poll(() => asked).toBe(1);
     expect(await second.page.run("1 + 1")).toBe(2);
     second.close();
     await once(second, "closed");
@@ -308,16 +307,16 @@ describe("a window", () => {
     expect([window.isVisible(), window.isMinimized()]).toEqual([false, false]);
     window.show();
     const place = "[screenX, screenY, outerWidth, outerHeight, document.hidden]";
-    await expect.poll(() => window.page.run(place), PATIENTLY).toEqual([40, 30, 700, 600, false]);
+    await expect.poll(() => window.page.run(place)).toEqual([40, 30, 700, 600, false]);
     window.maximize();
-    await expect.poll(() => window.page.run("outerWidth"), PATIENTLY).toBeGreaterThan(700);
+    await expect.poll(() => window.page.run("outerWidth")).toBeGreaterThan(700);
     expect([window.isMaximized(), window.bounds().width]).toEqual([true, 700]);
     // It may end while it is hidden, and its next start must find it as it was.
     window.hide();
     expect(window.isMaximized()).toBe(true);
     window.show();
     window.restore();
-    await expect.poll(() => window.page.run(place), PATIENTLY).toEqual([40, 30, 700, 600, false]);
+    await expect.poll(() => window.page.run(place)).toEqual([40, 30, 700, 600, false]);
   });
 
   it("shows a page as it is after an update, under its old address", async () => {

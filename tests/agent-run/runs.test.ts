@@ -180,7 +180,7 @@ test("the model reads a skill once if the prompt mentions it", async () => {
   }
   const query = bench.query("use /skill:alpha", { additionalSkillPaths: [skills] });
   const reading = readRun(bench.adapter.query(query));
-  await expect.poll(() => bench.model.requests.length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => bench.model.requests.length).toBe(1);
   await bench.adapter.sendQueuedMessage("session-1", { ...user("and /skill:beta", "u1"), priority: "now" });
   await reading;
   const request = lastRequest(bench).join("\n");

@@ -75,7 +75,7 @@ it("returns a refused message completely, however it was sent, and doesn't chang
   await isRunning(false);
   await refuse("sendAgentMessage");
   await say("先做这个");
-  await expect.poll(draft, { timeout: 10_000 }).toBe("先做这个");
+  await expect.poll(draft).toBe("先做这个");
   await refuse("submitOrEnqueueAgentMessage");
   await say("");
   await isRunning(true);
@@ -132,7 +132,7 @@ it("shows an error for all other refused requests, and works the next time", asy
     await sees(sentence);
     await act();
     await done();
-    await expect.poll(asked, { message: member, timeout: 10_000 }).toBe(2);
+    await expect.poll(asked, { message: member }).toBe(2);
   }
   expect(await draft()).toBe("三");
   expect(await queue().allInnerTexts()).toEqual(["一", "二"]);
