@@ -1,4 +1,5 @@
 // Tests the form with the core's real request handlers and store.
+
 import { createStore } from "jotai";
 import { toast } from "sonner";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -11,6 +12,7 @@ import {
   createDefaultAutomationDraft,
   editAutomationAtom,
 } from "../state/automations.ts";
+import { stubLocalStorage } from "../testing/fake-storage.ts";
 import { withScheduleType } from "./automation-draft.ts";
 import { formOf } from "./task-form.ts";
 
@@ -24,12 +26,7 @@ function openEditor(stored?: Partial<typeof TASK>) {
   const store = createStore();
   const refresh = () => store.set(automationsAtom, core.store.listAutomations());
   const gate = { open: Promise.resolve() };
-  const kept = new Map<string, string>();
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: kept.set.bind(kept),
-    removeItem: kept.delete.bind(kept),
-  });
+  stubLocalStorage();
   const ask = (name: "automation:create" | "automation:update") => async (input: never) => {
     await gate.open;
     const task = handlers[name](undefined as never, input);

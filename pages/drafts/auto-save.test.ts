@@ -1,4 +1,5 @@
 // Tests all forms that save by themselves, on the core's real stores. What one of them keeps to, all do.
+
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Automation } from "@velmora/shared/types/automation.ts";
@@ -23,6 +24,7 @@ import {
 import { getScratchPadPath } from "../../src/main/lib/storage/config-paths.ts";
 import { getEditableWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 import { createPageBridge } from "../../src/main/page-bridge/page-bridge.ts";
+import { stubLocalStorage } from "../testing/fake-storage.ts";
 
 vi.mock("sonner", () => ({
   toast: { error: vi.fn(), info: vi.fn(), success: vi.fn(), warning: vi.fn(), dismiss: vi.fn() },
@@ -267,7 +269,7 @@ beforeEach(() => {
   for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   core = openAutomations();
   host = createFakeHost();
-  storage = new Map();
+  storage = stubLocalStorage();
   isFull = false;
   news = new Set();
   locks = new Set();
@@ -300,11 +302,6 @@ beforeEach(() => {
 
   const { window } = parseHTML("<html><body></body></html>");
   vi.stubGlobal("window", window);
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => storage.get(key) ?? null,
-    setItem: (key: string, text: string) => storage.set(key, text),
-    removeItem: (key: string) => storage.delete(key),
-  });
   const changes = /:(save|write|create|update)/;
   vi.stubGlobal(
     "pageBridge",

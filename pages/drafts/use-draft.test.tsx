@@ -1,10 +1,12 @@
 // Tests the drafts of forms, with different ways of loading and writing.
+
 import { parseHTML } from "linkedom";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { toast } from "sonner";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setDraftOwner } from "../state/kept-drafts.ts";
+import { stubLocalStorage } from "../testing/fake-storage.ts";
 import { type Draft, saveDraft, useDraft } from "./use-draft.ts";
 
 vi.mock("sonner", () => ({ toast: { info: vi.fn(), warning: vi.fn() } }));
@@ -21,14 +23,9 @@ let form: Draft<Person>;
 beforeEach(() => {
   vi.clearAllMocks();
   const { window } = parseHTML("<html><body></body></html>");
-  storage = new Map();
+  storage = stubLocalStorage();
   vi.stubGlobal("window", window);
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => storage.get(key) ?? null,
-    setItem: (key: string, text: string) => storage.set(key, text),
-    removeItem: (key: string) => storage.delete(key),
-  });
   onTestFinished(() => void vi.unstubAllGlobals());
 });
 

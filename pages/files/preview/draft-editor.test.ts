@@ -1,6 +1,7 @@
 import type { TextToSave } from "@velmora/shared/types/files.ts";
 import { toast } from "sonner";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { stubLocalStorage } from "../../testing/fake-storage.ts";
 import { purgeSessionPreviewCaches } from "../preview-editors.ts";
 import { getUnsavedText } from "../unsaved-drafts.ts";
 import { openDraftEditor } from "./draft-editor.ts";
@@ -21,7 +22,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.clearAllMocks();
   [disk, writes, isFull, isGone, page] = [{ content: "旧" }, [], false, false, new EventTarget()];
-  kept = new Map();
+  kept = stubLocalStorage();
   const found = () => ({ resolvedPath: PATH, stamp: disk.content, ...disk });
   const write = ({ content, mayCreate, stamp }: Omit<TextToSave, "filePath">) => {
     if (isFull || (isGone ? !mayCreate : stamp !== found().stamp)) return false;
@@ -29,11 +30,6 @@ beforeEach(() => {
     writes.push(content);
     return content;
   };
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: kept.set.bind(kept),
-    removeItem: kept.delete.bind(kept),
-  });
   vi.stubGlobal("addEventListener", page.addEventListener.bind(page));
   vi.stubGlobal("pageBridge", {
     resolveAndReadFile: async () => (isGone ? null : found()),
