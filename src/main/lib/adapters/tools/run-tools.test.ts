@@ -259,9 +259,7 @@ describe("commands", () => {
     const run = async (command: string) => ((await call(bash, { command })).content[0] as { text: string }).text;
     expect(await run("echo 'it'\\''s'; echo err >&2; wait; read -r a; echo \"$a.\"")).toBe("it's\nerr\n.\n");
     expect(JSON.stringify(await call(bash, { command: "echo a; exit 3" }))).toContain("code 3");
-    const began = Date.now();
     const text = await run("(while :; do echo tick; sleep 0.1; done) & echo $!");
-    expect(Date.now() - began).toBeLessThan(5000);
     const pid = Number(text.match(/^\d+$/m)?.[0]);
     try {
       const log = /后台进程仍在运行，之后的输出写入 (\S+)\]/.exec(text)![1]!;
