@@ -28,7 +28,7 @@ export interface FramedCell {
   pieces: TextPiece[];
 }
 
-/** The pieces before, between and after the tables. A table consists of rows, and they of cells. */
+/** Returns tables, which consist of rows of cells, and the pieces before, between and after them. */
 export function findTables(
   pieces: readonly TextPiece[],
   rules: readonly Rule[],
@@ -58,9 +58,8 @@ export function findTables(
     for (const row of rows) row.sort((one, other) => one.box.left - other.box.left);
     tables.push({ first: pieces.indexOf(cells[0]!.pieces[0]!), frame, rows });
   }
-  const marked = Map.groupBy(free, ({ mark }) => mark);
   for (const tagged of tags) {
-    const rows = findTagged(tagged, marked);
+    const rows = findTagged(tagged, [...free]);
     const written = rows.flatMap((row) => row.flatMap((cell) => cell.pieces));
     if (!rows.some(({ length }) => length > 1)) continue;
     for (const piece of written) free.delete(piece);

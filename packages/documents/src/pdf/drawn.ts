@@ -141,7 +141,7 @@ export async function readDrawn(
         break;
       case OPS.constructPath:
         if (values[2] && values[0] !== OPS.endPath)
-          rules.push(...straightLines(values[1][0], state.page, AREAS.includes(values[0])));
+          addLines(rules, values[1][0], state.page, AREAS.includes(values[0]));
         break;
     }
   }
@@ -268,8 +268,7 @@ function letterHeight({ isType3Font, fontMatrix, bbox }: Font, size: number): nu
 }
 
 /** The parts of a path that run along the sides of the page. Of an area, they only count if it is as narrow as a line. */
-function straightLines(path: Float32Array, matrix: Matrix, isArea: boolean): Rule[] {
-  const rules: Rule[] = [];
+function addLines(rules: Rule[], path: Float32Array, matrix: Matrix, isArea: boolean): void {
   let [first, last]: [Point, Point] = [
     [0, 0],
     [0, 0],
@@ -302,5 +301,4 @@ function straightLines(path: Float32Array, matrix: Matrix, isArea: boolean): Rul
     last = point;
     at = next;
   }
-  return rules;
 }

@@ -1,6 +1,6 @@
 // Some programs, such as LibreOffice Calc, write a table in two passes: first the cells with short texts, row by row,
-// and then those whose text has several lines or mixed scripts. These late cells are put back into their rows here.
-// Otherwise, they would come after the table.
+// and then those whose text has several lines or mixed scripts. If no lines or names tell where these late cells belong,
+// their rows are found here. Otherwise, they would come after the table.
 import { isFigure, isMet, joinCell, type Line, type Span } from "./span.ts";
 
 interface Row {
@@ -10,6 +10,7 @@ interface Row {
 
 /** Distances between lines, as multiples of the font size. Letters and figures of a row may have different heights. */
 const SAME_ROW = 0.5;
+/** So many rows further up, a row may go on after the text of a joined cell. */
 const MOST_JOINED = 4;
 const NEXT_LINE = 1.85;
 /** If more of the late lines than this have no row, the page doesn't contain such a table. */

@@ -23,15 +23,17 @@ const GAP = { word: 0.15, cell: 1.5, line: 1.85 };
 /** Cells are lower than the columns of a paper, which are read one after the other. */
 const MOST_LINES_OF_CELL = 12;
 const MOST_ROWS_OF_HEAD = 2;
+/** How many lines must begin at the same place, and how far away, as a multiple of the font size. */
 const FEWEST_STARTS = 2;
 const FURTHEST_START = 15;
+/** What stands before a paragraph of a list isn't a cell. */
 const LIST_MARK = /^([(（]?[\p{L}\p{N}]{1,3}[.)）、．]|\d{1,2}(\.\d{1,2})+\.?|[o•·●○■□◆▪➢–\ue000-\uf8ff-])$/u;
 /** Texts whose left edges are closer together than this belong to the same column. In the page's units. */
 const SAME_PLACE = 0.5;
 
 /**
  * The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. The
- * rules are the lines that the page draws.
+ * rules are the lines that the page draws, and the tags name the cells of tables.
  */
 export function layOutPage(
   pieces: readonly TextPiece[],
@@ -43,6 +45,7 @@ export function layOutPage(
   return turnAround(toCharacters(shown.filter(Boolean).join("\n")));
 }
 
+/** Shows a table whose cells are known. */
 function showFramed(table: readonly FramedCell[][]): string[] {
   const rows = table.flatMap((row) => {
     const blocks = row.map(({ pieces }) => joinPieces(pieces));
@@ -114,7 +117,8 @@ function partLines(lines: readonly Line[]): Line[] {
     // Numbers stand at the right of their cells.
     return [line.left, ...(second && isFigure(first!.text) ? [second.left] : [])].map((left) => ({ left, line }));
   });
-  const columns = Map.groupBy(starts, ({ left }) => placeOf(left));
+  const columns = new Map<number, typeof starts>();
+  for (const start of starts) columns.set(placeOf(start.left), [...(columns.get(placeOf(start.left)) ?? []), start]);
   const isStart = ({ left }: Span, line: Line) =>
     [-1, 0, 1]
       .flatMap((near) => columns.get(placeOf(left) + near) ?? [])
@@ -131,7 +135,7 @@ function partLines(lines: readonly Line[]): Line[] {
   });
 }
 
-/** A line that is only as wide as the text underlines it. */
+/** Finds the line that ends the text's row. One that is only as wide as the text underlines it. */
 function addFloor(line: Line, rules: readonly Rule[]): Line {
   let floor = Number.NEGATIVE_INFINITY;
   for (const { left, right, top } of rules)
@@ -174,6 +178,7 @@ function isWrapped(block: Block): boolean {
   return width > block[0]!.size * 8 && full.length >= (block.length - 1) * 0.8;
 }
 
+/** Whether the texts go up again, as in a chart. */
 const isDrawing = (block: Block) => block.some(({ y, size }, index) => index > 0 && y > block[index - 1]!.y + size);
 
 /** Whether texts in the same frame stand beside one another, as in forms. Wide spaces begin at any place. */

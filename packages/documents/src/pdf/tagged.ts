@@ -25,10 +25,10 @@ const marksOf = ({ id, children = [] }: Node): number[] => {
 };
 
 /** The cells that have texts. In rows without joined cells, they are as wide as all texts of their column. */
-export function findTagged(tags: TaggedTable, marked: ReadonlyMap<unknown, TextPiece[]>): FramedCell[][] {
+export function findTagged(tags: TaggedTable, all: readonly TextPiece[]): FramedCell[][] {
   const rows = tags.map((row) =>
     row.map((marks) => {
-      const pieces = marks.flatMap((mark) => marked.get(mark) ?? []);
+      const pieces = all.filter(({ mark }) => mark !== undefined && marks.includes(mark));
       return { pieces, box: boxAround(pieces) };
     }),
   );
