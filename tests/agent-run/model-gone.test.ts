@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from "node:fs";
+import { DEMONSTRATION_MODEL } from "@velmora/shared/config/demonstration-model.ts";
 import { expect, test } from "vitest";
 import { openWorldOfOwnModels } from "./own-models.ts";
 
@@ -29,4 +30,23 @@ test("if a model is removed, new sessions use another one, but used sessions and
   expect(world.transcript(begun).at(-1)).toBe(`error: 原来的模型不在了: ${gone}`);
   expect(world.transcript(unused)).toContain("assistant: I am the other.");
   expect(result).toContain(gone);
+});
+
+test("the model that a person enters goes on where the demonstration has answered, as that promises", async () => {
+  const family = { family: "local", protocol: "openai" } as const;
+  await using program = await openWorldOfOwnModels([
+    { ...family, model: DEMONSTRATION_MODEL },
+    { ...family, model: "my-model" },
+  ]);
+  const { world, servers, modelsFile, choose } = program;
+  const demonstration = choose(DEMONSTRATION_MODEL);
+  const id = world.newSession();
+  servers[0]!.push({ text: "Enter a model." });
+  await world.send(id, "hi", demonstration);
+  const { providers } = JSON.parse(readFileSync(modelsFile, "utf8"));
+  writeFileSync(modelsFile, JSON.stringify({ providers: providers.slice(1) }));
+  servers[1]!.push({ text: "Here I am." });
+  await world.send(id, "and now?", demonstration);
+  expect(world.transcript(id)).toContain("assistant: Here I am.");
+  expect(world.sessions.getAgentSessionMeta(id)).toMatchObject(choose("my-model"));
 });

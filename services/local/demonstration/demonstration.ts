@@ -1,13 +1,14 @@
 // Answers if there is no provider of models. This isn't a model: it knows a few sentences, says so, and uses the run's
 // real tools for what they ask, so that new users can see how the program works.
 
+import { DEMONSTRATION_MODEL } from "@velmora/shared/config/demonstration-model.ts";
 import type { BuiltInQuestion } from "../models/gateway.ts";
 import { type OfferedModel, offeredModel } from "../models/model-offer.ts";
 import type { ModelStep, ModelToolCall } from "../models/model-protocols.ts";
 import { type Conversation, readConversation, type ToolCall, type Turn } from "./conversation.ts";
 
 export const DEMONSTRATION: OfferedModel = offeredModel({
-  id: "velmora-demo",
+  id: DEMONSTRATION_MODEL,
   name: "演示（不是真正的模型）",
   protocol: "anthropic",
   max_input_tokens: 128_000,

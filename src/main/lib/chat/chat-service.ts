@@ -41,9 +41,7 @@ export async function sendMessage(
   aboutPerson = Promise.resolve(""),
 ): Promise<void> {
   await refreshOfferedModels();
-  const offered = findModelToBegin(asked);
-  const mayChange = offered !== asked && getConversationMessages(asked.conversationId).length === 0;
-  const input = mayChange ? offered : asked;
+  const input = findModelToBegin(asked, () => getConversationMessages(asked.conversationId).length === 0);
   const { conversationId, channelId, modelId, replaceFromMessageId, attachments } = input;
   // The reply is stored even if its page has been closed.
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));

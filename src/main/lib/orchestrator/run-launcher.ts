@@ -149,8 +149,8 @@ export class RunLauncher {
   #chooseFirstModel(prepared: Prepared): Prepared {
     const { sessions } = this.#needs;
     const { sessionId } = prepared.input;
-    const input = findModelToBegin(prepared.input);
-    if (input === prepared.input || sessions.getAgentSessionSDKMessages(sessionId).length > 0) return prepared;
+    const input = findModelToBegin(prepared.input, () => sessions.getAgentSessionSDKMessages(sessionId).length === 0);
+    if (input === prepared.input) return prepared;
     const { channelId, modelId } = input;
     sessions.updateAgentSessionMeta(sessionId, { channelId, modelId });
     return { ...prepared, input };
