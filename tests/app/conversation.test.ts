@@ -53,7 +53,11 @@ it("shows in the conversation what the agent has asked and the person has answer
     { text: "订好了" },
   );
   await say("订会议室");
-  await button("周五").waitFor();
+  // The card has the keys as soon as it has the focus.
+  await app.page
+    .getByRole("region", { name: /需要你的输入/ })
+    .and(app.page.locator(":focus"))
+    .waitFor();
   await app.page.keyboard.press("2");
   await app.page.keyboard.press("Enter");
   await isRunning(false);
@@ -210,7 +214,7 @@ it.each([
 
 it("pauses and continues", async () => {
   const look = { text: "先看看。", tools: [{ name: "ls", args: {} }] };
-  await app.service.script(look, unfinished("先想一想。"), { text: "想好了" });
+  await app.service.script(look, unfinished("先想一想。"), { text: "想好了", delayMs: 2000 });
   await say("慢慢来");
   await answers().getByText("先想一想").waitFor();
   await button("暂停任务").click();
@@ -219,9 +223,10 @@ it("pauses and continues", async () => {
   const ways = ["按当前模型从此处分叉", "回退到此处", "编辑并重新发送"];
   for (const name of ways) await button(name).and(app.page.locator(":disabled")).waitFor();
   await button("继续任务").click();
+  await answers().getByText("在这里暂停了").waitFor({ state: "detached" });
+  expect(await answers().getByText("想好了").count()).toBe(0);
   await answers().getByText("想好了").waitFor();
   await isRunning(false);
-  expect(await answers().getByText("在这里暂停了").count()).toBe(0);
   expect(await texts(people())).toEqual(["慢慢来"]);
 });
 

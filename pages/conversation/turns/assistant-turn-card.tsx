@@ -14,12 +14,14 @@ import {
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { TurnArtifacts } from "../results/artifact-list.tsx";
 import { GeneratedImages } from "../results/generated-images.tsx";
 import { MemoryChanges } from "../results/memory-changes.tsx";
 import { SkillUsageLine } from "../results/skill-usage-line.tsx";
 import { buildFileNameMap } from "../results/written-files.ts";
+import { sessionAtomFamily } from "../session.ts";
 import { ChangeAction } from "./change-action.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
 import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
@@ -163,9 +165,7 @@ interface TurnActionsProps extends Pick<AssistantTurnCardProps, "turn" | "isStop
 function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
-  const end = endOf(turn.turnMessages) ?? "";
-  const isAsking = end === "paused" && endsWithQuestion(turn);
-  const ending = isStopped ? STOPPED : isAsking ? PAUSED_QUESTION : INCOMPLETE[end];
+  const ending = isStopped ? STOPPED : INCOMPLETE[endOf(turn.turnMessages) ?? ""];
   if (!text && !ending && !(anchor && (fork || rewind))) return null;
   return (
     <MessageActions className="pl-[39px]">
@@ -184,7 +184,21 @@ function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
           <Undo2 />
         </ChangeAction>
       )}
-      {ending && <MessageEnding>{ending}</MessageEnding>}
+      {ending === INCOMPLETE.paused ? (
+        <PausedEnding turn={turn} isLatest={isLatest} />
+      ) : (
+        ending && <MessageEnding>{ending}</MessageEnding>
+      )}
     </MessageActions>
   );
+}
+
+/** Says nothing once the run goes on. In a fork or after an import, it can't. */
+function PausedEnding({ turn, isLatest }: Pick<TurnActionsProps, "turn" | "isLatest">) {
+  const { sessionId = "" } = useConversationActions();
+  const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
+  const { isInterrupted } = useAtomValue(sessionAtomFamily(sessionId));
+  if (isLatest && running) return null;
+  const asksAgain = isLatest && isInterrupted && endsWithQuestion(turn);
+  return <MessageEnding>{asksAgain ? PAUSED_QUESTION : INCOMPLETE.paused}</MessageEnding>;
 }
