@@ -160,7 +160,7 @@ function NewSideQuestion({ sessionId }: { sessionId: string }) {
   };
   return (
     <div className={NOTICE}>
-      <p>另开一处问答，核对资料、讨论想法。</p>
+      <p>另开一处问答，讨论想法。要核对资料，请把文件加进来。</p>
       <Button ref={startButton} variant="outline" disabled={isStarting} onClick={start}>
         开始旁边的问答
       </Button>

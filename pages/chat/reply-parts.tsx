@@ -39,7 +39,7 @@ export const ReplyHeader = memo(({ model, time }: { model?: string; time: number
 /** Chat tools that are shown like a tool of the agent, or with a readable name. */
 const SHOWN_AS = new Map([
   ["web_search", "WebSearch"],
-  ["suggest_agent_mode", "Agent 模式推荐"],
+  ["suggest_agent_mode", "Velmora模式推荐"],
 ]);
 
 interface ChatToolActivityListProps {

@@ -7,7 +7,7 @@ export const uiCopy = {
   removeSystemPrompt: "删除提示词",
   moveNeedsModel: "请先在设置中配置Velmora模型渠道",
   moveDone: "已切换到Velmora模式",
-  moveDoneDescription: "对话历史已移到新的Velmora工作",
+  moveDoneDescription: "对话内容已带到新的Velmora工作，原来的问答仍然保留",
   moveFailed: "切换到Velmora模式失败",
   moveButton: "切换到Velmora模式",
   moveRecommended: "推荐使用Velmora模式",

@@ -24,9 +24,9 @@ const WEB_SEARCH_INSTRUCTIONS = `
 
 const AGENT_MODE_RECOMMENDATION = `
 <agent_mode_recommendation>
-请主动识别适合 Agent 模式的任务，并在回答之前调用 suggest_agent_mode 工具。
+请主动识别适合Velmora模式的任务，并在回答之前调用 suggest_agent_mode 工具。
 
-Agent 模式具备、而当前的 Chat 模式没有的能力：
+Velmora模式具备、而当前的问答没有的能力：
 - 读写本地文件和项目代码
 - 运行 Shell 命令，执行测试、安装和构建
 - 通过 MCP 服务器使用数据库、外部 API 和实时数据
@@ -54,8 +54,9 @@ Agent 模式具备、而当前的 Chat 模式没有的能力：
 只有这些情况不需要推荐：简短的问答、解释概念、翻译短文本、闲聊、简单的计算。
 
 调用规则：
-- reason 要具体说明 Agent 模式怎样帮助这位用户达成目标，例如：“Agent 模式可以直接读取你的销售表格，完成统计，并把图表保存到项目里。”
+- reason 要具体说明Velmora模式怎样帮助这位用户达成目标，例如：“Velmora模式可以直接读取你的销售表格，完成统计，并把图表保存到项目里。”
 - suggestedPrompt 概括用户的核心任务，它将作为 Agent 会话的第一条提示词。
+- 推荐会显示成你回答下方的一张卡片，用户点卡片上的“切换到Velmora模式”即可。
 - 每轮对话最多推荐一次。
 </agent_mode_recommendation>`;
 
@@ -87,8 +88,8 @@ export const AGENT_RECOMMEND: BuiltinTool = {
   isHosted: false,
   meta: {
     id: "agent-mode-recommend",
-    name: "Agent 模式推荐",
-    description: "智能识别适合 Agent 模式的任务，推荐用户切换",
+    name: "Velmora模式推荐",
+    description: "智能识别适合Velmora模式的任务，推荐用户切换",
     params: [
       { name: "reason", type: "string", description: "推荐理由", required: true },
       { name: "suggestedPrompt", type: "string", description: "建议的 Agent 初始提示词", required: true },

@@ -51,7 +51,7 @@ export async function sendMessage(
   if (!channel) return refuse(withoutModelChannel());
   if (!channel.enabled) return refuse(withoutModel(modelId));
   const subscription = SUBSCRIPTIONS[channel.provider];
-  if (subscription) return refuse(`Chat 模式暂不支持 ${subscription}，请切换到 Agent 模式使用。`);
+  if (subscription) return refuse(`Chat 模式暂不支持 ${subscription}，请切换到Velmora模式使用。`);
   let credential: ReplyCredential;
   try {
     credential = await obtainReplyCredential(channelId, conversationId);
