@@ -214,7 +214,8 @@ it.each([
 
 it("pauses and continues", async () => {
   const look = { text: "先看看。", tools: [{ name: "ls", args: {} }] };
-  await app.service.script(look, unfinished("先想一想。"), { text: "想好了", delayMs: 2000 });
+  const gate = createGate(app);
+  await app.service.script(look, unfinished("先想一想。"), { tools: gate.tools }, { text: "想好了" });
   await say("慢慢来");
   await answers().getByText("先想一想").waitFor();
   await button("暂停任务").click();
@@ -224,7 +225,7 @@ it("pauses and continues", async () => {
   for (const name of ways) await button(name).and(app.page.locator(":disabled")).waitFor();
   await button("继续任务").click();
   await answers().getByText("在这里暂停了").waitFor({ state: "detached" });
-  expect(await answers().getByText("想好了").count()).toBe(0);
+  gate.open();
   await answers().getByText("想好了").waitFor();
   await isRunning(false);
   expect(await texts(people())).toEqual(["慢慢来"]);
