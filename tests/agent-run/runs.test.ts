@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
+import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
 import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
@@ -315,6 +316,43 @@ describe("the context", () => {
     bench.model.push({ text: "好" });
     await talk();
     expect(lastRequest(bench).join("").length).toBeLessThan(25_000);
+  });
+
+  test("has room for several messages after a summary, in a window of the usual size, too", async () => {
+    const answer: ScriptedStep = ({ body }) => {
+      // The tools and instructions of real works take about 35,000 tokens.
+      const input = 35_000 + estimateTokens(JSON.stringify(body.messages));
+      return { text: "好", usage: { input: Math.ceil(input) } };
+    };
+    const bench = await open(
+      Array.from({ length: 20 }, () => answer),
+      true,
+    );
+    const options: Partial<AgentQuery> = {
+      officialModelLimits: { contextWindow: 128_000 } as AgentQuery["officialModelLimits"],
+      onSessionId: (id) => {
+        options.resumeSessionId = id;
+      },
+    };
+    const compacted: number[] = [];
+    for (let count = 1; count <= 6; count++) {
+      const lines = outline(await readRun(bench.adapter.query(bench.query("字".repeat(20_000), options))));
+      if (lines.includes("compact_boundary")) compacted.push(count);
+    }
+    expect(compacted).toEqual([5]);
+  });
+
+  test("is never so full that the answer can only be one word", async () => {
+    const bench = await open([{ text: "好", usage: { input: 99_000 } }, { text: "看完了" }], true);
+    let resumeSessionId: string | undefined;
+    const onSessionId = (id: string) => {
+      resumeSessionId = id;
+    };
+    for (const text of ["看看", "看完了吗？"]) {
+      const query = bench.query(text, { officialModelLimits: small, resumeSessionId, onSessionId });
+      await readRun(bench.adapter.query(query));
+    }
+    expect(bench.model.requests.at(-1)!.body.max_tokens).toBe(4_096);
   });
 
   test("is compacted when the agent requests it, and the agent continues afterwards", async () => {

@@ -31,6 +31,7 @@ import type { QueryState } from "./query-state.ts";
 import type { RunRecord, StoredRun } from "./record/run-record.ts";
 import type { SessionRecorder } from "./record/session-recorder.ts";
 import { type RunTools, readAnswers } from "./requests/answer-reading.ts";
+import { leaveRoomForAnswer } from "./requests/answer-room.ts";
 import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retry.ts";
 import type { RequestRoute } from "./requests/request-route.ts";
 import { followRetryAfter } from "./requests/retry-after.ts";
@@ -149,10 +150,9 @@ export async function createLoopSession(
     compaction: {
       enabled: true,
       reserveTokens: calculatePiAutoCompactionReserveTokens(contextWindow),
-      // The agent loop counts Chinese text as a third of its real size. So in a small window its usual number would
-      // leave no room. In larger windows the usual number stays: the tools count as well, and with a smaller one even
-      // the shortest conversation would be compacted.
-      keepRecentTokens: contextWindow < 100_000 ? Math.floor(contextWindow / 10) : 20_000,
+      // The agent loop counts Chinese text as a third of its real size, so a tenth of the window may really be three.
+      // With more, the conversation would soon be summarised before each answer.
+      keepRecentTokens: Math.min(20_000, Math.floor(contextWindow / 10)),
     },
     retry: {
       enabled: true,
@@ -354,7 +354,8 @@ function installStreamLayers(
   const marksOnly = writesOnlyMarks(agent.state.model.id, query.officialModelLimits?.dialect?.maker);
   const tools = { ...toolsOf(session), marksOnly };
   const { createAssistantMessageEventStream: createEventStream } = loop;
-  const direct = route?.layer(agent.streamFunction) ?? agent.streamFunction;
+  const roomy = leaveRoomForAnswer(agent.streamFunction);
+  const direct = route?.layer(roomy) ?? roomy;
   const read = readAnswers(endSilenceAfterSleep(direct, createEventStream), tools, createEventStream);
   const provider = wrapStreamWithEmptyResponseRetry(read, { createEventStream });
   agent.streamFunction = additions.wrapStream(provider, loop);
