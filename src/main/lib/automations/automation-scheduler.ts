@@ -296,6 +296,11 @@ function buildRunRequest(automation: Automation, sessionId: string, startedAt: n
 }
 
 function formatScheduleLabel(automation: Automation): string {
-  if (automation.scheduleType !== "once") return formatRecurrence(automation);
+  const { scheduleType, maxRuns, runCount = 0 } = automation;
+  if (scheduleType !== "once") {
+    // Otherwise, the agent promises the person a next run.
+    const isLast = maxRuns !== undefined && runCount + 1 >= maxRuns;
+    return formatRecurrence(automation) + (isLast ? `，共 ${maxRuns} 次，这是最后一次` : "");
+  }
   return `仅运行一次（${formatAutomationTime(automation.scheduledAt, "指定时间")}）`;
 }

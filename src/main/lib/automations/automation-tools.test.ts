@@ -63,6 +63,19 @@ test("a running task may read itself and run another, but neither run itself nor
   });
 });
 
+test("an agent learns that a task runs for the last time, and that a finished one has no next run", async () => {
+  const { automations, create, run, world } = openAutomations();
+  const id = create({ maxRuns: 2 });
+  const call = toolsOf(automations);
+  await run(id);
+  expect(await call("get_automation", { id })).toHaveProperty("automation.nextRun");
+  await run(id);
+  const told = world.adapter.queries.map(({ systemPrompt }) => String(systemPrompt).includes("这是最后一次"));
+  expect(told).toEqual([false, true]);
+  const { automation } = await call("get_automation", { id });
+  expect(Object.keys(automation).filter((name) => name.startsWith("next"))).toEqual([]);
+});
+
 test("the trial of a task that asks something ends at once, and says where to answer", async () => {
   const { automations, create, task } = openAutomations(async ({ query, signal }) => {
     const questions = [{ question: "哪个月？" }];

@@ -203,15 +203,17 @@ function requireAutomation(store: AutomationStore, id: string): Automation {
 
 /** Leaves out model, permissions and chats, which only the person can choose. */
 function summarizeAutomation(automation: Automation, withHistory = true) {
-  const { runCount = 0, consecutiveFailures = 0, prompt, runHistory, nextRunAt } = automation;
+  const { runCount = 0, consecutiveFailures = 0, prompt, runHistory, active } = automation;
+  // A task that is paused or finished keeps the time at which it would have run.
+  const nextRunAt = active ? automation.nextRunAt : undefined;
   return {
     ...pickGiven(automation, ["id", "name", "active", ...SCHEDULE_FIELDS, "maxRuns"]),
     runCount,
     agentRuntime: "pi",
     ...pickGiven(automation, ["completedAt", "sessionMode", "workspaceId", "sourceSessionId", "lastSessionId"]),
-    ...pickGiven(automation, ["createdAt", "updatedAt", "nextRunAt", "lastRunAt"]),
-    // As text, because models misread timestamps and should tell the person when the task runs.
-    ...(nextRunAt && { nextRun: new Date(nextRunAt).toLocaleString("zh-CN") }),
+    ...pickGiven(automation, ["createdAt", "updatedAt", "lastRunAt"]),
+    // Also as text, because models misread timestamps and should tell the person when the task runs.
+    ...(nextRunAt && { nextRunAt, nextRun: new Date(nextRunAt).toLocaleString("zh-CN") }),
     consecutiveFailures,
     prompt,
     ...(withHistory && { runHistory }),
