@@ -143,6 +143,31 @@ it("still shows which answers the person has stopped after the next message", as
   ]);
 });
 
+it("says that a paused task will ask again, until it goes on", async () => {
+  await open("", "survey");
+  await page.evaluate(() => {
+    const question: SDKMessage = {
+      type: "assistant",
+      uuid: "question",
+      parent_tool_use_id: null,
+      message: { content: [{ type: "tool_use", id: "q", name: "AskUserQuestion", input: {} }] },
+    };
+    const usage = { input_tokens: 0, output_tokens: 0 };
+    const paused: SDKMessage = { type: "result", subtype: "paused", terminal_reason: "paused", usage };
+    fakeCore.data.transcripts.set("survey", [question, paused]);
+    fakeCore.emit("onAgentStreamError", { sessionId: "survey", error: "" });
+    const session = fakeCore.data.sessions.find(({ id }) => id === "survey")!;
+    fakeCore.emit("onAgentSessionsChanged", [{ ...session, durablePending: true }], []);
+  });
+  const ending = page.getByText("继续任务后会再问你");
+  await ending.waitFor();
+  await page.evaluate(() => {
+    const event = { type: "run_started" as const, startedAt: Date.now(), runGeneration: 1 };
+    fakeCore.emit("onAgentStreamEvent", { sessionId: "survey", payload: { kind: "velmora_event", event } });
+  });
+  await ending.waitFor({ state: "detached" });
+});
+
 it("shows a resumed run once, in the answer that it goes on with", async () => {
   await open("", "survey");
   await lastAnswer().waitFor();

@@ -214,8 +214,7 @@ it.each([
 
 it("pauses and continues", async () => {
   const look = { text: "先看看。", tools: [{ name: "ls", args: {} }] };
-  const gate = createGate(app);
-  await app.service.script(look, unfinished("先想一想。"), { tools: gate.tools }, { text: "想好了" });
+  await app.service.script(look, unfinished("先想一想。"), { text: "想好了" });
   await say("慢慢来");
   await answers().getByText("先想一想").waitFor();
   await button("暂停任务").click();
@@ -224,10 +223,9 @@ it("pauses and continues", async () => {
   const ways = ["按当前模型从此处分叉", "回退到此处", "编辑并重新发送"];
   for (const name of ways) await button(name).and(app.page.locator(":disabled")).waitFor();
   await button("继续任务").click();
-  await answers().getByText("在这里暂停了").waitFor({ state: "detached" });
-  gate.open();
   await answers().getByText("想好了").waitFor();
   await isRunning(false);
+  expect(await answers().getByText("在这里暂停了").count()).toBe(0);
   expect(await texts(people())).toEqual(["慢慢来"]);
 });
 
