@@ -243,6 +243,27 @@ test("a stopped run leaves no process, and the next message is answered immediat
   await Promise.all(pids.map(expectGone));
 });
 
+test("a continuation that is stopped before its answer isn't asked for again with the next message", async () => {
+  await open([...Array.from({ length: 3 }, () => ({ text: "Half", hang: true })), { text: "21." }]);
+  let resumeSessionId: string | undefined;
+  const onSessionId = (id: string) => {
+    resumeSessionId = id;
+  };
+  const endBeforeAnswer = async (running: Promise<ReadRun>, end: "pause" | "abort", requests: number) => {
+    await expect.poll(() => bench.model.requests.length, { timeout: 20_000 }).toBe(requests);
+    await bench.adapter[end]("session-1");
+    await running;
+  };
+  const continuations = () => requestText(bench.model.requests.at(-1)).split("恢复并继续").length - 1;
+  await endBeforeAnswer(run("count", { onSessionId }), "pause", 1);
+  await endBeforeAnswer(resume(), "pause", 2);
+  await endBeforeAnswer(resume(), "abort", 3);
+  expect(continuations()).toBe(1);
+  expect(outline(await run("how many?", { resumeSessionId })).at(-2)).toBe("21.");
+  expect(requestText(bench.model.requests.at(-1))).toMatch(/count.*how many/);
+  expect(continuations()).toBe(0);
+});
+
 test("a compaction between pausing and resuming is kept", async () => {
   const long = "many words ".repeat(12_000);
   await open([{ text: "noted" }, bash("echo $$ > shell; sleep 60"), { text: "SUMMARY" }, { text: "finished" }]);

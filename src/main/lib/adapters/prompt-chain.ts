@@ -2,9 +2,10 @@
 // continuation after a compaction, and whatever still waits when a turn has ended.
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import type { AgentLoop, AgentSession, ResourceLoader, SessionEntry } from "../agent-loop/agent-loop.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
-import { RESUME_PROMPT } from "../run/continuation-prompts.ts";
+import { isContinuationPrompt, RESUME_PROMPT } from "../run/continuation-prompts.ts";
 import {
   compactCurrentSessionAfterTurn,
   createCompactionContinuationLimitResult,
@@ -13,7 +14,7 @@ import {
 import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
 import type { LoopEvents } from "./loop-events.ts";
 import type { InterruptPrompt } from "./message-inbox.ts";
-import { convertResultMessage } from "./messages/loop-messages.ts";
+import { convertResultMessage, isAssistantPiMessage } from "./messages/loop-messages.ts";
 import type { QueryState } from "./query-state.ts";
 import { isEntryOfReply, type QueuedInput, type RunRecord, type StoredRun } from "./record/run-record.ts";
 import type { SessionRecorder } from "./record/session-recorder.ts";
@@ -77,6 +78,7 @@ export class PromptChain {
     try {
       state.query.onDurablePending?.(true);
       if (isResumed) this.replaySavedMessages();
+      this.#forgetUnansweredContinuation();
       const instruction = state.query.resumeInstruction;
       if (instruction?.trim()) {
         const content = await this.#addSkills(instruction);
@@ -89,6 +91,19 @@ export class PromptChain {
       signal.removeEventListener("abort", stop);
       offStart();
     }
+  }
+
+  /**
+   * Leaves out the program's own request to continue a task if it was stopped before the agent answered. It would stand
+   * before the person's next message, as if both were to be done.
+   */
+  #forgetUnansweredContinuation(): void {
+    const { session } = this.#options;
+    const last = session.sessionManager.getBranch().findLast((entry) => isMessageEntry(entry) && !isCutOff(entry));
+    if (last?.type !== "message" || last.message.role !== "user") return;
+    if (!isContinuationPrompt(contentTexts(last.message.content).join("\n"))) return;
+    session.sessionManager.appendContextEdit(last.id, null);
+    session.refreshContext();
   }
 
   /** Shows the messages of an earlier process again. Returns the replies among them. */
@@ -265,6 +280,12 @@ export class PromptChain {
     }
     if (Object.keys(bindings).length > 0) state.query.onPiEntryBindings?.(bindings);
   }
+}
+
+/** The agent loop doesn't send such replies again. */
+function isCutOff(entry: SessionEntry): boolean {
+  if (entry.type !== "message" || !isAssistantPiMessage(entry.message)) return false;
+  return entry.message.stopReason === "aborted" || entry.message.stopReason === "error";
 }
 
 function isMessageEntry(entry: SessionEntry): entry is Extract<SessionEntry, { type: "message" }> {
