@@ -18,6 +18,8 @@ export interface AskUserAnswer {
   customText: string;
   /** Whether the field for a free answer is open. */
   showCustom: boolean;
+  /** Whether `selected` is only a proposal of the program. */
+  isProposed?: boolean;
 }
 
 /** An unfinished answer. It is kept while another session is open. */

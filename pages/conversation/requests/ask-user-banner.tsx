@@ -8,7 +8,7 @@ import { setMapKey } from "../../state/collections.ts";
 import { type AskUserDraft, askUserDraftsAtom, pendingAskUserRequestsAtom } from "../../state/requests.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
-import { answerAt, answerText, buildAnswers, createAskUserDraft, showQuestion } from "./ask-user-draft.ts";
+import { buildAnswers, changeAnswer, createAskUserDraft, isAnswered, showQuestion } from "./ask-user-draft.ts";
 import { AskUserQuestionCard } from "./ask-user-question.tsx";
 import { type CardKeys, useCardKeys } from "./card-keys.ts";
 import { RequestCard } from "./request-card.tsx";
@@ -45,10 +45,14 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
   const question = questions[index];
   if (!request || !question) return null;
   const isLast = index === questions.length - 1;
-  const canSubmit = questions.some((_, at) => answerText(answerAt(draft, at)) !== "");
+  const canSubmit = Object.keys(buildAnswers(request, draft)).length > 0;
   const goTo = (wanted: number) => {
     advance.cancel();
     setDraft((present) => showQuestion(present, questions, wanted));
+  };
+  const confirm = () => {
+    setDraft((present) => changeAnswer(present, {}));
+    goTo(index + 1);
   };
   const submit = () => {
     if (canSubmit) {
@@ -80,8 +84,6 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
       {questions.length > 1 && (
         <div className="mb-3 flex flex-wrap gap-1">
           {questions.map(({ header, multiSelect }, at) => {
-            // The first option of the shown question may only be selected in advance.
-            const isAnswered = at !== index && answerText(answerAt(draft, at)) !== "";
             return (
               <button
                 // biome-ignore lint/suspicious/noArrayIndexKey: the questions of a request don't change
@@ -94,7 +96,7 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
                   at === index && "bg-hover text-ink",
                 )}
               >
-                {isAnswered && <Check aria-label="已回答" className="size-3 text-done" />}
+                {isAnswered(draft, at) && <Check aria-label="已回答" className="size-3 text-done" />}
                 {`${at + 1}-${multiSelect ? "多选" : "单选"}：${header || `问题 ${at + 1}`}`}
               </button>
             );
@@ -108,7 +110,7 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
         draft={draft}
         onChange={setDraft}
         onClickChoice={() => !isLast && !question.multiSelect && advance.start(() => goTo(index + 1))}
-        onEnter={isLast ? submit : () => goTo(index + 1)}
+        onEnter={isLast ? submit : confirm}
       />
     </RequestCard>
   );

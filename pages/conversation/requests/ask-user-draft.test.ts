@@ -5,6 +5,7 @@ import {
   changeAnswer,
   chooseOption,
   createAskUserDraft,
+  isAnswered,
   showQuestion,
   toggleCustomAnswer,
 } from "./ask-user-draft.ts";
@@ -30,4 +31,16 @@ it("sends selected and written answers, and leaves out questions that weren't op
   expect(buildAnswers(request, draft)).toEqual({ "0": "C", "哪些？": "都要" });
   draft = changeAnswer(draft, { customText: "  " });
   expect(buildAnswers(request, showQuestion(draft, request.questions, 9))).toEqual({ "0": "C" });
+});
+
+it("doesn't take a question that was only looked at for answered", () => {
+  const [one, several] = [
+    { question: "一", options },
+    { question: "二", options },
+  ];
+  const asked = { ...request, questions: [one, several] };
+  const looked = showQuestion(createAskUserDraft(asked.questions), asked.questions, 1);
+  expect([isAnswered(looked, 0), buildAnswers(asked, looked)]).toEqual([false, { 二: "A" }]);
+  const confirmed = showQuestion(changeAnswer(createAskUserDraft(asked.questions), {}), asked.questions, 1);
+  expect([isAnswered(confirmed, 0), buildAnswers(asked, confirmed)]).toEqual([true, { 一: "A", 二: "A" }]);
 });

@@ -14,8 +14,8 @@ export function answerAt({ answers }: AskUserDraft, index: number): AskUserAnswe
 }
 
 /**
- * When a question is shown for the first time, its first option is selected, unless several may be: nobody would notice one
- * that was selected before they chose theirs.
+ * When a question is shown for the first time, its first option is proposed, unless several may be selected: nobody would
+ * notice one that was selected before they chose theirs. It becomes the answer when the person confirms it.
  */
 export function showQuestion(draft: AskUserDraft, questions: AskUserQuestion[], wanted: number): AskUserDraft {
   const activeTab = Math.max(0, Math.min(wanted, questions.length - 1));
@@ -24,13 +24,14 @@ export function showQuestion(draft: AskUserDraft, questions: AskUserQuestion[], 
   const answers =
     draft.answers[activeTab] || first === undefined || multiSelect
       ? draft.answers
-      : { ...draft.answers, [activeTab]: { ...NO_ANSWER, selected: [first] } };
+      : { ...draft.answers, [activeTab]: { ...NO_ANSWER, selected: [first], isProposed: true } };
   return { activeTab, focusedOptIdx: -1, answers };
 }
 
 export function changeAnswer(draft: AskUserDraft, changes: Partial<AskUserAnswer>): AskUserDraft {
   const { activeTab, answers } = draft;
-  return { ...draft, answers: { ...answers, [activeTab]: { ...answerAt(draft, activeTab), ...changes } } };
+  const answer = { ...answerAt(draft, activeTab), isProposed: false, ...changes };
+  return { ...draft, answers: { ...answers, [activeTab]: answer } };
 }
 
 export function chooseOption(draft: AskUserDraft, question: AskUserQuestion, label: string): AskUserDraft {
@@ -51,11 +52,17 @@ export function answerText({ selected, customText, showCustom }: AskUserAnswer):
   return (showCustom && customText.trim()) || selected.join(", ");
 }
 
-/** Questions without an answer are left out. */
+/** Whether the person has answered the question, and not only looked at it. */
+export function isAnswered(draft: AskUserDraft, index: number): boolean {
+  const answer = answerAt(draft, index);
+  return !answer.isProposed && answerText(answer) !== "";
+}
+
+/** Questions without an answer are left out. Sending confirms what is proposed for the shown question. */
 export function buildAnswers({ questions }: AskUserRequest, draft: AskUserDraft): AskUserResponse["answers"] {
   return Object.fromEntries(
     questions.flatMap(({ question }, index) => {
-      const text = answerText(answerAt(draft, index));
+      const text = index === draft.activeTab || isAnswered(draft, index) ? answerText(answerAt(draft, index)) : "";
       return text ? [[question || String(index), text]] : [];
     }),
   );

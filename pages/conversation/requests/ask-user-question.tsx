@@ -31,7 +31,7 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
   const { ref, request, draft, onChange, onClickChoice, onEnter } = props;
   const question = request.questions[draft.activeTab]!;
   const { question: text, header, multiSelect, options = [] } = question;
-  const { selected, customText, showCustom } = answerAt(draft, draft.activeTab);
+  const { selected, customText, showCustom, isProposed = false } = answerAt(draft, draft.activeTab);
   const list = useRef<HTMLDivElement>(null);
 
   const choose = (label: string) => onChange((present) => chooseOption(present, question, label));
@@ -95,6 +95,7 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
             key={label}
             number={index + 1}
             isChosen={selected.includes(label)}
+            isProposed={isProposed && selected.includes(label)}
             isHighlighted={draft.focusedOptIdx === index}
             onFocus={() => highlight(index)}
             onClick={({ detail }) => {
@@ -136,23 +137,27 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
 interface ChoiceProps {
   number: number;
   isChosen: boolean;
+  /** Nobody has confirmed it yet. */
+  isProposed?: boolean;
   isHighlighted: boolean;
   onFocus(): void;
   onClick(event: MouseEvent): void;
   children: ReactNode;
 }
 
-function Choice({ number, isChosen, isHighlighted, onFocus, onClick, children }: ChoiceProps) {
+function Choice({ number, isChosen, isProposed, isHighlighted, onFocus, onClick, children }: ChoiceProps) {
+  const isTicked = isChosen && !isProposed;
   return (
     <button
       type="button"
       {...LEAVES_ENTER}
-      aria-pressed={isChosen}
+      aria-pressed={isTicked}
       onFocus={onFocus}
       onClick={onClick}
       className={classNames(
         "flex items-center gap-2.5 rounded-lg border border-line px-3 py-2 text-left text-sm hover:bg-hover",
-        isChosen && "border-accent bg-accent/8",
+        isTicked && "bg-accent/8",
+        isChosen && "border-accent",
         isHighlighted && "outline-2 outline-accent outline-offset-1",
       )}
     >
@@ -160,10 +165,10 @@ function Choice({ number, isChosen, isHighlighted, onFocus, onClick, children }:
         aria-hidden
         className={classNames(
           "grid size-5 shrink-0 place-items-center rounded-full bg-ink-soft/12 text-ink-soft text-xs tabular-nums",
-          isChosen && "bg-accent text-on-accent",
+          isTicked && "bg-accent text-on-accent",
         )}
       >
-        {isChosen ? <Check className="size-3" strokeWidth={3} /> : number}
+        {isTicked ? <Check className="size-3" strokeWidth={3} /> : number}
       </span>
       <span className="min-w-0">{children}</span>
     </button>
