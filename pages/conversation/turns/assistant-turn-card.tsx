@@ -40,7 +40,15 @@ import {
   readTurnUsage,
   segmentTurnBlocks,
 } from "./messages/turn-blocks.ts";
-import { INCOMPLETE, PAUSED_QUESTION, RunningTimer, RunSummaryLine, type RunTime, STOPPED } from "./run-summary.tsx";
+import {
+  INCOMPLETE,
+  PAUSED,
+  PAUSED_QUESTION,
+  RunningTimer,
+  RunSummaryLine,
+  type RunTime,
+  STOPPED,
+} from "./run-summary.tsx";
 import { ProcessGroup } from "./steps/process-group.tsx";
 import { TurnBlock } from "./steps/turn-block.tsx";
 import { TurnHeader } from "./turn-header.tsx";
@@ -184,7 +192,7 @@ function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
           <Undo2 />
         </ChangeAction>
       )}
-      {ending === INCOMPLETE.paused ? (
+      {ending === PAUSED ? (
         <PausedEnding turn={turn} isLatest={isLatest} />
       ) : (
         ending && <MessageEnding>{ending}</MessageEnding>
@@ -200,5 +208,5 @@ function PausedEnding({ turn, isLatest }: Pick<TurnActionsProps, "turn" | "isLat
   const { isInterrupted } = useAtomValue(sessionAtomFamily(sessionId));
   if (isLatest && running) return null;
   const asksAgain = isLatest && isInterrupted && endsWithQuestion(turn);
-  return <MessageEnding>{asksAgain ? PAUSED_QUESTION : INCOMPLETE.paused}</MessageEnding>;
+  return <MessageEnding>{asksAgain ? PAUSED_QUESTION : PAUSED}</MessageEnding>;
 }

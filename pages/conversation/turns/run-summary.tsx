@@ -9,8 +9,10 @@ import type { TurnUsage } from "./messages/turn-blocks.ts";
 /** Shown below a turn if its run was stopped. */
 export const STOPPED = "已被用户中断";
 
+export const PAUSED = "在这里暂停了";
+
 /** Shown below a turn that isn't whole, by how its run has ended. A paused one may go on. */
-export const INCOMPLETE: Record<string, string | undefined> = { max_tokens: CUT_SHORT, paused: "在这里暂停了" };
+export const INCOMPLETE: Record<string, string | undefined> = { max_tokens: CUT_SHORT, paused: PAUSED };
 
 /** The person has left while the agent waited for an answer. */
 export const PAUSED_QUESTION = "在等你答复时暂停了，继续任务后会再问你";
