@@ -68,6 +68,7 @@ export async function readDrawn(
   const rules: Rule[] = [];
   const stack: State[] = [];
   const marks: (number | undefined)[] = [];
+  let block = 0;
   let state: State = { ...START, page: SAME };
   const moveLine = (x: number, y: number) => {
     state.x = state.lineX += x;
@@ -91,6 +92,7 @@ export async function readDrawn(
         state.page = multiply(state.page, values);
         break;
       case OPS.beginText:
+        block++;
         Object.assign(state, { text: SAME, x: 0, y: 0, lineX: 0, lineY: 0 });
         break;
       case OPS.setTextMatrix:
@@ -128,7 +130,7 @@ export async function readDrawn(
         for (const [name, value] of values[0]) if (name === "Font") await setFont(value);
         break;
       case OPS.showText:
-        showText(state, values[0], runs, marks.at(-1));
+        showText(state, values[0], runs, { block, mark: marks.at(-1) });
         break;
       case OPS.beginMarkedContent:
         marks.push(marks.at(-1));
@@ -171,10 +173,15 @@ const multiply = (one: Matrix, other: Matrix): Matrix => [
   one[1] * other[4] + one[3] * other[5] + one[5],
 ];
 
-/** A text in one direction. `end` is behind its last letter, and `next` behind the spaces that follow. */
-interface Run {
-  str: string;
+interface Origin {
+  /** Cells never share a block of texts. */
+  block: number;
   mark?: number | undefined;
+}
+
+/** A text in one direction. `end` is behind its last letter, and `next` behind the spaces that follow. */
+interface Run extends Origin {
+  str: string;
   transform: Matrix;
   size: number;
   ahead: Point;
@@ -183,7 +190,7 @@ interface Run {
 }
 
 /** Adds the letters to the last text if they touch it, or begins another one. Moves the state behind them. */
-function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[], mark?: number): void {
+function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[], origin: Origin): void {
   const { font = {}, size, stretch } = state;
   const isDown = font.vertical === true;
   const scale = size * (font.fontMatrix?.[0] ?? 0.001);
@@ -211,13 +218,16 @@ function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]
     const gap = run ? distance(run.end, begin, ahead) / height : 0;
     const isNear =
       run !== undefined &&
-      run.mark === mark &&
+      run.mark === origin.mark &&
       Math.abs(run.size - height) < height * 0.01 &&
       run.ahead[0] * ahead[0] + run.ahead[1] * ahead[1] > 0.99 &&
       Math.abs(distance(run.end, begin, [-ahead[1], ahead[0]])) < height * 0.25 &&
       gap > -GAP.back &&
       gap < GAP.text &&
-      (isSameText || !isLevel || distance(run.next, begin, ahead) < height * GAP.space);
+      (isSameText ||
+        !isLevel ||
+        ((run.block === origin.block || run.str.endsWith(" ")) &&
+          distance(run.next, begin, ahead) < height * GAP.space));
     if (!glyph.unicode.trim()) {
       if (isNear) Object.assign(run, { str: `${run.str.trimEnd()} `, next: end });
     } else {
@@ -225,7 +235,7 @@ function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]
       else
         runs.push({
           str: glyph.unicode,
-          mark,
+          ...origin,
           transform: [...shape.slice(0, 4), ...begin] as Matrix,
           size: height,
           ahead,

@@ -19,7 +19,7 @@ export interface TextPiece {
 type Block = Line[];
 
 /** Gaps that separate words, cells and lines, as multiples of the font size. */
-const GAP = { word: 0.15, cell: 1.5, line: 1.85 };
+const GAP = { same: 0.03, word: 0.15, cell: 1.5, line: 1.85 };
 /** Cells are lower than the columns of a paper, which are read one after the other. */
 const MOST_LINES_OF_CELL = 12;
 const MOST_ROWS_OF_HEAD = 2;
@@ -63,7 +63,7 @@ function showFramed(table: readonly FramedCell[][]): string[] {
 
 function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []): string {
   const rows: Block[][] = [];
-  for (const block of joinLines(placeLateCells(partLines(joinPieces(pieces)).map((line) => addFloor(line, rules))))) {
+  for (const block of joinLines(placeLateCells(partPieces(pieces).map((line) => addFloor(line, rules))))) {
     const row = rows.at(-1);
     const [first] = row ?? [];
     // There may be a paragraph or a title directly above the first cell, also a wider one.
@@ -87,7 +87,7 @@ function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []):
   return shown.join("\n").replace(/^\s*\n|\s+$/g, "");
 }
 
-function joinPieces(pieces: readonly TextPiece[]): Line[] {
+function joinPieces(pieces: readonly TextPiece[], isCell: (left: number, line: Line) => boolean = () => false): Line[] {
   const lines: Line[] = [];
   for (const { str, width, transform } of pieces) {
     if (!str.trim()) continue;
@@ -95,7 +95,11 @@ function joinPieces(pieces: readonly TextPiece[]): Line[] {
     const size = Math.hypot(slant, height) || 10;
     const last = lines.at(-1);
     const gap = left - (last?.right ?? 0);
-    if (last && Math.abs(y - last.y) < Math.max(size, last.size) * 0.5 && gap > -size && gap <= size * GAP.cell) {
+    const isBeside = last && Math.abs(y - last.y) < Math.max(size, last.size) * 0.5;
+    // What follows exactly or in smaller letters belongs to the same text.
+    const isSmaller = size < (last?.size ?? 0) * 0.9;
+    const isSameText = Math.abs(gap) < size * (isSmaller ? GAP.word : GAP.same);
+    if (isBeside && gap > -size && gap <= size * GAP.cell && (isSameText || !isCell(left, last))) {
       const isWord = gap > size * GAP.word;
       last.text += (isWord ? " " : "") + str;
       last.right = left + width;
@@ -109,29 +113,22 @@ function joinPieces(pieces: readonly TextPiece[]): Line[] {
   return lines;
 }
 
-/** A word that begins where others above or below it do is a cell of its own, however close the one before it is. */
-function partLines(lines: readonly Line[]): Line[] {
+/** A text that begins where others above or below it do is a cell of its own, however close the one before it is. */
+function partPieces(pieces: readonly TextPiece[]): Line[] {
   const placeOf = (left: number) => Math.round(left / SAME_PLACE);
-  const starts = lines.flatMap((line) => {
-    const [first, second] = line.words;
+  const starts = new Map<number, number[]>();
+  for (const { words, y } of joinPieces(pieces)) {
+    const [first, second] = words;
     // Numbers stand at the right of their cells.
-    return [line.left, ...(second && isFigure(first!.text) ? [second.left] : [])].map((left) => ({ left, line }));
-  });
-  const columns = new Map<number, typeof starts>();
-  for (const start of starts) columns.set(placeOf(start.left), [...(columns.get(placeOf(start.left)) ?? []), start]);
-  const isStart = ({ left }: Span, line: Line) =>
-    [-1, 0, 1]
-      .flatMap((near) => columns.get(placeOf(left) + near) ?? [])
-      .filter((start) => start.line !== line && Math.abs(start.line.y - line.y) < line.size * FURTHEST_START).length >=
-    FEWEST_STARTS;
-  return lines.flatMap((line) => {
-    const parts: Line["words"][] = [];
-    for (const word of line.words) {
-      const last = parts.at(-1);
-      if (last && (!isStart(word, line) || LIST_MARK.test(joinWords(last).text))) last.push(word);
-      else parts.push([word]);
-    }
-    return parts.map((words) => ({ ...line, ...joinWords(words) }));
+    for (const { left } of second && isFigure(first!.text) ? [first!, second] : [first!])
+      starts.set(placeOf(left), [...(starts.get(placeOf(left)) ?? []), y]);
+  }
+  return joinPieces(pieces, (left, { text, y, size }) => {
+    const near = [-1, 0, 1].flatMap((step) => starts.get(placeOf(left) + step) ?? []);
+    const others = near.filter(
+      (other) => Math.abs(other - y) > size * 0.5 && Math.abs(other - y) < size * FURTHEST_START,
+    );
+    return others.length >= FEWEST_STARTS && !LIST_MARK.test(text);
   });
 }
 
