@@ -192,7 +192,11 @@ it("shows the results of an earlier turn: files that the reply names come first,
   store.set(workspaceFilesPathsAtom, new Map([["default", "/p"]]));
   const list = (reply: string, files: ChangedFile[]) => {
     const turn = [answered([called("b", "Bash")]), answered(reply), ended(), noted("files_changed", { files })];
-    return store.get(createTurnArtifactsAtom("w", turn)).map(({ path, isResult }) => (isResult ? path : `(${path})`));
+    return store.get(createTurnArtifactsAtom("w", turn)).map(({ path, folder, isResult }) => {
+      // Neither the workspace's folder nor the session's own is named.
+      expect(folder).toBe(path.startsWith("/p/src/") ? "src/" : "");
+      return isResult ? path : `(${path})`;
+    });
   };
   const made = (path: string): ChangedFile => ({ path, updatedAt: 1, isNew: true });
   const office = ["/p/底稿.md", "/p/make.py", "/p/季度 报告.docx", "/own/图.png", "/own/附表.xlsx"].map(made);

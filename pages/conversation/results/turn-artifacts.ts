@@ -88,7 +88,8 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
               updatedAt: changedAt?.get(path) ?? activity.updatedAt,
               path: isRootedPath(path) || !base ? path : `${base}/${path}`,
               name: baseName(path),
-              folder: shownFolder(path, base ? [base] : []),
+              // The session's own folder is named by an id, which says nothing to people.
+              folder: shownFolder(path, [base ?? "", ownFolder].filter(Boolean)),
               kind: classifyFileKind(path),
               isResult: isResult(path, places.has(path), isCodeResult),
               isGone: missing?.has(path) === true,
