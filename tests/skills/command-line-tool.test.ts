@@ -50,8 +50,9 @@ writeFileSync(join(account, "agent-sessions.json"), JSON.stringify({ sessions })
 writeFileSync(join(account, "agent-workspaces.json"), '{"workspaces": [{"id": "w", "slug": "shop", "name": "门店"}]}');
 
 /** Runs the tool, and leaves out warnings about skipped lines. */
-async function session(args: string, VELMORA_CONFIG_DIR = account) {
-  const variables = { VELMORA_CLI: join(copyOf("bin"), "velmora"), VELMORA_CONFIG_DIR, TZ: "Asia/Shanghai" };
+async function session(args: string, VELMORA_CONFIG_DIR = account, VELMORA_SESSION_ID = "") {
+  const VELMORA_CLI = join(copyOf("bin"), "velmora");
+  const variables = { VELMORA_CLI, VELMORA_CONFIG_DIR, VELMORA_SESSION_ID, TZ: "Asia/Shanghai" };
   const { failed, output } = await runLine(`"$VELMORA_CLI" session ${args}`, variables);
   return { failed, output: output.replace(/^\[Agent 会话].*\n/gm, "").trim() };
 }
@@ -100,6 +101,14 @@ test.each([
   ["list --project none", /没有项目 none。现有：shop/],
 ])("session %s fails", async (args, message) => {
   expect(await session(args)).toEqual({ failed: true, output: expect.stringMatching(message) });
+});
+
+test("the session that asks is found by its ID alone", async () => {
+  const search = async (args: string) => (await session(`search ${args}`, account, "short")).output;
+  expect([await search("合计"), await search("short 合计")]).toEqual([
+    "没有哪个别的会话含有“合计”。换个更短的词再试。",
+    "2. 用户：再算 (合计)",
+  ]);
 });
 
 test("without its variable, the tool shows an error", async () => {

@@ -93,14 +93,16 @@ const sessionLine = (one: Session) =>
 /** The sessions whose title and talk together hold all the words, with the first turns that do. */
 function searchAll(sessions: readonly Session[], text: string): string {
   const found: string[] = [];
-  for (const session of sessions.toSorted(newestFirst)) {
+  // The asking session holds the words of the question itself, and is hardly ever the one that is sought.
+  const isOther = ({ id }: Session) => id !== process.env.VELMORA_SESSION_ID;
+  for (const session of sessions.filter(isOther).toSorted(newestFirst)) {
     if (found.length === FOUND_SESSIONS) break;
     const missing = searchWords(text).filter((word) => !holdsAllWords(session.title ?? "", word));
     if (!mayHold(session, missing.join(" "))) continue;
     const lines = findTurns(openSession(session.id).turns, text, missing);
     if (lines) found.push([sessionLine(session), ...lines.slice(0, FOUND_TURNS).map((line) => `  ${line}`)].join("\n"));
   }
-  return found.join("\n") || `没有哪个会话含有“${text}”。换个更短的词再试。`;
+  return found.join("\n") || `没有哪个${sessions.every(isOther) ? "" : "别的"}会话含有“${text}”。换个更短的词再试。`;
 }
 
 /**

@@ -9,6 +9,7 @@ const WSL_EXPORT_ENV_KEYS = [
   "VELMORA_CLI",
   "VELMORA_NODE",
   "VELMORA_CONFIG_DIR",
+  "VELMORA_SESSION_ID",
   "HTTP_PROXY",
   "HTTPS_PROXY",
   "ALL_PROXY",
@@ -79,9 +80,11 @@ export function buildWslCommand(command: string, environment: Record<string, str
     const value = environment[name]!;
     return `export ${name}=${shellQuote(PROGRAM_KEYS.includes(name) ? windowsPathToWslPath(value) : value)}`;
   });
-  // Hands the variable on to Windows programs that the command starts.
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: the shell expands it
-  if (environment.VELMORA_CONFIG_DIR) exports.push('export WSLENV="VELMORA_CONFIG_DIR${WSLENV:+:$WSLENV}"');
+  if (environment.VELMORA_CONFIG_DIR) {
+    // Hands what the command-line tool needs on to Windows programs that the command starts.
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: the shell expands it
+    exports.push('export WSLENV="VELMORA_CONFIG_DIR:VELMORA_SESSION_ID${WSLENV:+:$WSLENV}"');
+  }
   return [...exports, command].join("\n");
 }
 

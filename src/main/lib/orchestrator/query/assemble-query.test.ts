@@ -108,6 +108,7 @@ test("a run works where its session says, and forgets a worktree that is gone", 
   expect(directories).toContain("第 2 个是本会话自己的目录");
   expect(directories).toContain("<attachment>/data/b.txt</attachment>");
   expect(query.runtimeEnv?.env).toMatchObject({
+    VELMORA_SESSION_ID: id,
     VELMORA_WORKSPACE_SLUG: "site",
     VELMORA_NOWLEDGE_MEM_ENABLED: "0",
     VELMORA_NODE: process.execPath,

@@ -144,20 +144,22 @@ function takesOpenAIThinking({ provider }: ModelChannel, modelId: string): boole
 }
 
 function buildRuntimeEnv(
-  { channel, apiKey, workspace }: RunOrder,
+  { channel, apiKey, workspace, input }: RunOrder,
   { proxyUrl, mcpConfig }: QueryFacts,
   services: RunServices,
 ): AgentQuery["runtimeEnv"] {
   const { provider, baseUrl } = channel;
   const environment = buildSdkRuntimeEnv({ apiKey, provider, baseUrl, proxyUrl }, services);
-  if (!workspace) return environment;
   return {
     ...environment,
     env: {
       ...environment.env,
-      VELMORA_WORKSPACE_DIR: getAgentWorkspacePath(workspace.slug),
-      VELMORA_WORKSPACE_SLUG: workspace.slug,
-      VELMORA_NOWLEDGE_MEM_ENABLED: mcpConfig?.servers["nowledge-mem"]?.enabled ? "1" : "0",
+      VELMORA_SESSION_ID: input.sessionId,
+      ...(workspace && {
+        VELMORA_WORKSPACE_DIR: getAgentWorkspacePath(workspace.slug),
+        VELMORA_WORKSPACE_SLUG: workspace.slug,
+        VELMORA_NOWLEDGE_MEM_ENABLED: mcpConfig?.servers["nowledge-mem"]?.enabled ? "1" : "0",
+      }),
     },
   };
 }
