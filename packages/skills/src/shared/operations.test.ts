@@ -14,6 +14,7 @@ test.each([
   [{ op: "format", sheet: "表", range: "A1", border: "thick" }, "border：可用的有 all、bottom、none"],
   [{ op: "insertRows", sheet: "表", before: 0 }, "before：从 1 开始"],
   [{ op: "insertRows", sheet: "表", before: 1, rows: [] }, "rows：不能为空"],
+  [{ op: "set", sheet: "表", cell: "A1", value: ["2026-12-29", ""] }, "value：应为二维数组，只有一行也写成 [[…]]"],
 ])("the message for the wrong operation %o says what is right", (operation, words) => {
   const file = join(folder, "操作.json");
   writeFileSync(file, JSON.stringify(operation));

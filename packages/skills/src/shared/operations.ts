@@ -9,7 +9,12 @@ export const position = z.int().check(z.minimum(1));
 
 const RULES: Partial<Record<string, (issue: z.core.$ZodIssue) => string>> = {
   unrecognized_keys: (issue) => `不认识 ${(issue as z.core.$ZodIssueUnrecognizedKeys).keys.join("、")}`,
-  invalid_union: ({ path }) => (path.at(-1) === "op" ? "不认识这个 op" : "写法不对，照说明里的例子写"),
+  invalid_union: (issue) => {
+    if (issue.path.at(-1) === "op") return "不认识这个 op";
+    const wants = (issue as z.core.$ZodIssueInvalidUnion).errors.flat();
+    const wantsRows = wants.some((wish) => wish.path.length === 1 && "expected" in wish && wish.expected === "array");
+    return wantsRows ? "应为二维数组，只有一行也写成 [[…]]" : "写法不对，照说明里的例子写";
+  },
   invalid_type: (issue) => {
     const { expected, input } = issue as z.core.$ZodIssueInvalidType;
     return input === undefined ? "缺少这一项" : `应为 ${expected}`;
