@@ -12,3 +12,10 @@ Promise.withResolvers ??= function withResolvers<Value>(this: PromiseConstructor
   });
   return { promise, resolve, reject };
 };
+
+ArrayBuffer.prototype.transferToFixedLength ??= function transferToFixedLength(this: ArrayBuffer, length?: number) {
+  const size = length ?? this.byteLength;
+  const copy = new ArrayBuffer(size);
+  new Uint8Array(copy).set(new Uint8Array(this, 0, Math.min(size, this.byteLength)));
+  return copy;
+};
