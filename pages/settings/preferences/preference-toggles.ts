@@ -29,7 +29,7 @@ export const PREFERENCE_TOGGLES: readonly PreferenceToggle[] = [
   {
     id: "sound",
     page: "remind",
-    label: "需要我处理时响一声",
+    label: "完成或需要我处理时响一声",
     description: "Velmora做完工作，或停下来等你确认时，用声音提醒。",
     cell: notificationSoundEnabledAtom,
   },
