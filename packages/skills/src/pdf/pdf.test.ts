@@ -57,11 +57,11 @@ test("texts can also be read with Node.js 20, which lacks what the library needs
   const { transferToFixedLength } = ArrayBuffer.prototype;
   Reflect.deleteProperty(ArrayBuffer.prototype, "transferToFixedLength");
   vi.resetModules();
-  await import("./environment.ts");
+  const skill = await import("./document.ts");
   const document = await PDFDocument.create();
   document.addPage().drawText("text");
   const pdf = await document.save();
-  expect(await withPdf(pdf, (opened) => readPages(opened, "a.pdf"))).toContain("text");
+  expect(await skill.withPdf(pdf, (opened) => readPages(opened, "a.pdf"))).toContain("text");
   ArrayBuffer.prototype.transferToFixedLength = transferToFixedLength;
 });
 
