@@ -68,7 +68,6 @@ it("follows the mode that was chosen in another window since", async () => {
   await cyclePermissionMode(store, ID);
   expect(store.get(sessionAtomFamily(ID)).permissionMode).toBe("plan");
   await pageBridge.updateSessionPermissionMode(ID, "bypassPermissions");
-  store.set(planModeSessionsAtom, new Set());
   expect(store.get(sessionAtomFamily(ID))).toMatchObject({ permissionMode: "bypassPermissions", isPlanning: false });
 });
 

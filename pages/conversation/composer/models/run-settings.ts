@@ -89,16 +89,16 @@ export async function cyclePermissionMode(store: Store, sessionId: string): Prom
   const next =
     VELMORA_PERMISSION_MODES[(VELMORA_PERMISSION_MODES.indexOf(shown) + 1) % VELMORA_PERMISSION_MODES.length]!;
   const wasPlanning = store.get(planModeSessionsAtom).has(sessionId);
-  const isPlanning = next === "plan";
   const settle = store.set(showChangeAtom, sessionId, { permissionMode: next });
-  store.set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, isPlanning));
+  // Only the core tells whether a run plans. If it is to stop planning, this is shown at once.
+  const showPlanningRun = (plans: boolean) =>
+    store.set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, plans));
+  showPlanningRun(false);
   try {
     await pageBridge.updateSessionPermissionMode(sessionId, next);
   } catch (error) {
     console.error("[PermissionModeSelector] 运行中切换权限模式失败，回滚 UI:", error);
-    store.set(planModeSessionsAtom, (ids) =>
-      ids.has(sessionId) === isPlanning ? setMember(ids, sessionId, wasPlanning) : ids,
-    );
+    if (wasPlanning) showPlanningRun(true);
     toast.error("运行模式切换失败", { description: getIpcErrorMessage(error, "请稍后再试") });
   } finally {
     settle();
