@@ -150,7 +150,8 @@ function DateTimeField({ value, onChange }: { value: number | undefined; onChang
     const time = parseDateTimeLocalValue(text);
     // A task with a past date would run immediately, which people don't expect.
     if (!time || time >= Date.now()) onChange(time);
-    else if (isDone) toast.error("这个时刻已经过去", { description: HOW_TO_RUN_NOW });
+    // What was saved while typing may have come meanwhile.
+    else if (isDone && time !== value) toast.error("这个时刻已经过去", { description: HOW_TO_RUN_NOW });
   });
   return (
     <TextField
