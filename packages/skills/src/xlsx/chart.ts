@@ -24,6 +24,8 @@ const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 const SIZE = { cx: 5_760_000, cy: 3_240_000 };
 /** The height for each horizontal bar, including the gap. */
 const BAR_HEIGHT = 150_000;
+/** With less height for each name, every second one would be left out. */
+const NAME_HEIGHT = 200_000;
 const ROW_HEIGHT = 171_000;
 /** If a table has more rows, its chart isn't put below it but beside it. */
 const LONGEST_ABOVE = 60;
@@ -63,7 +65,8 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
   const sheet = workbook.sheet(wish.sheet ?? wish.from);
   const part = workbook.file.add("xl/charts/chart", "xml", "", `${TYPES}.drawingml.chart+xml`);
   const names = columnCells(table, labels).map(({ cell }) => workbook.text(cell));
-  const height = wish.type === "bar" ? BAR_HEIGHT * (names.length * values.length + 8) : 0;
+  const bars = names.length * Math.max(BAR_HEIGHT * values.length, NAME_HEIGHT);
+  const height = wish.type === "bar" ? bars + 8 * BAR_HEIGHT : 0;
   const at = place(workbook, sheet, part, title, Math.max(SIZE.cy, height), wish.at);
   const isCrowded = wish.type === "column" && names.reduce((sum, name) => sum + textWidth(name) + 2, 0) > LABEL_ROOM;
   return {

@@ -754,6 +754,19 @@ test("a chart with many long names gets higher, and names that are too long belo
   expect(descendants(workbook.sheet("表").root, "x:pageSetup")[0]!.getAttribute("orientation")).toBe("landscape");
 });
 
+test("each of many horizontal bars has room for its name", () => {
+  const rows = [["学生", "退步"], ...Array.from({ length: 22 }, (_, index) => [`学生${index}`, index])];
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "表", rows },
+    { op: "chart", from: "表", type: "bar", labels: "学生", values: ["退步"] },
+  );
+  const [size] = descendants(workbook.file.xml("xl/drawings/drawing1.xml"), "xdr:ext");
+  const points = Number(size!.getAttribute("cy")) / 12_700;
+  // The names take 15 points each, the title and the scale about 80.
+  expect(points).toBeGreaterThan(22 * 15 + 80);
+});
+
 test("a chart below a table is printed on the same page, unless the table would be too small to read there", () => {
   const months = ["店", "一月", "二月", "三月", "四月", "五月", "六月", "七月", "八月"];
   const words = "墙面和地面全部翻新，并更换照明".repeat(2);
