@@ -26,7 +26,7 @@ export function showEdgedRows(rows: readonly EdgedRow[]): string[] {
     const line: string[] = [];
     for (const [index, text] of texts.entries()) {
       const { right, isAbove } = cells[index] ?? { right: 0, isAbove: false };
-      line.push(isAbove ? SAME_AS_ABOVE : joinLines(text));
+      line.push(isAbove ? SAME_AS_ABOVE : joinLines(text).replaceAll("\t", " "));
       // A cell over several columns is followed by empty ones.
       while (line.length < edges.findLastIndex((edge) => edge <= right + SAME_EDGE) + 1) line.push("");
     }

@@ -18,11 +18,11 @@ test("each row of a table becomes a line, with the cells in their columns", () =
     const row = Buffer.concat([Buffer.of(edges.length), words(0, ...edges), Buffer.alloc(edges.length * 20)]);
     return Buffer.concat([inTable, Buffer.of(0x17, 0x24, 1), words(0xd608, row.length + 1), row]);
   };
-  const text = "甲\r乙\x07丙\x07丁\x07\x07合计\x073\x07\x07完\r";
+  const text = "甲\r乙\x07丙\t丙\x07丁\x07\x07合计\x073\x07\x07完\r";
   const paragraphs: [number, Buffer?][] = [
     [2, inTable],
     [2, inTable],
-    [2, inTable],
+    [4, inTable],
     [2, inTable],
     [1, rowEnd(100, 200, 300)],
     [3, inTable],
@@ -30,7 +30,7 @@ test("each row of a table becomes a line, with the cells in their columns", () =
     [1, rowEnd(200, 300)],
     [2],
   ];
-  expect(oldWordText(oldWordOf(text, { paragraphs }))).toBe("甲 / 乙\t丙\t丁\n合计\t\t3\n\n完");
+  expect(oldWordText(oldWordOf(text, { paragraphs }))).toBe("甲 / 乙\t丙 丙\t丁\n合计\t\t3\n\n完");
 });
 
 test("clauses have the numbers that Word writes before them", () => {

@@ -124,7 +124,8 @@ export class RtfReader {
         else if (unicode) {
           this.#writeInFont(String.fromCharCode(Number(unicode)));
           TOKEN.lastIndex = this.#passSubstitute(source, TOKEN.lastIndex);
-        } else if (word) this.#obey(word, number === undefined ? undefined : Number(number), newer !== undefined);
+        } else if (word === "bin") TOKEN.lastIndex += Math.max(Number(number ?? 0), 0);
+        else if (word) this.#obey(word, number === undefined ? undefined : Number(number), newer !== undefined);
       }
     }
     this.#decodeBytes();

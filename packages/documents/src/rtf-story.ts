@@ -50,7 +50,7 @@ export class RtfStory {
   }
 
   #endCell(): void {
-    this.#texts.push(this.#cell.replaceAll("\t", " "));
+    this.#texts.push(this.#cell);
     this.#cell = "";
   }
 

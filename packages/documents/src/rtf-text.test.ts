@@ -44,6 +44,7 @@ test.each([
     `${["1\\ffres1", "1\\ffres25\\ffdefres0", "1\\ffres25\\ffdefres1", "2\\ffres1{\\*\\ffl a}{\\*\\ffl b}"].map((field) => `{\\field{\\*\\fldinst ${field.startsWith("1") ? "FORMCHECKBOX" : "FORMDROPDOWN"}{\\*\\formfield\\fftype${field}}}{\\fldrslt}}`).join("")}`,
     "☑☐☑b",
   ],
+  ["binary pictures, which may contain any sign", "a{\\pict\\bin3 {{{}b", "a[图片]b"],
   ["ticks in a symbol font", "{\\fonttbl{\\f3\\fcharset2 Wingdings;}}{\\f3\\'fe\\u-3928?}a", "☑☐a"],
   [
     "numbers and points of lists",

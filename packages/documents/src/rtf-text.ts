@@ -56,16 +56,29 @@ export function parseRtf(source: string): string {
   );
 
   const body = reader.read(source);
+  const commented = wordsBetweenMarks(body);
   const asides = [
     ...heads,
     ...Object.entries(notes).flatMap(([kind, texts]) => texts.map((text, index) => `${kind}${index + 1}：${text}`)),
     ...comments.flatMap(({ author, text }, index) => {
       const [mark = ""] = text.match(END_OF_WORDS) ?? [];
-      const line = commentLine(`批注${index + 1}`, text, author, mark && body.split(mark)[1]?.replace(MARKS, ""));
+      const line = commentLine(`批注${index + 1}`, text, author, commented.get(mark)?.replace(MARKS, ""));
       return text === mark ? [] : line;
     }),
   ];
   return withAsides([body], asides).replace(END_OF_WORDS, "");
+}
+
+/** Returns what stands between the two marks of each comment. */
+function wordsBetweenMarks(body: string): Map<string, string> {
+  const starts = new Map<string, number>();
+  const words = new Map<string, string>();
+  for (const { 0: mark, index } of body.matchAll(END_OF_WORDS)) {
+    const start = starts.get(mark);
+    if (start === undefined) starts.set(mark, index + mark.length);
+    else if (!words.has(mark)) words.set(mark, body.slice(start, index));
+  }
+  return words;
 }
 
 /** Formulas have the same parts as in Word documents, such as "mnum" for "m:num". */
