@@ -73,6 +73,7 @@ export function createReader(document: WordDocument) {
 
   const textOf = (node: Node | undefined): string => childElements(node).map(partText).join("");
 
+  /** Returns the text of a part of a paragraph. */
   function partText(part: Element): string {
     const known = marks.get(part) ?? signText(part);
     if (known !== undefined) return known;
@@ -131,7 +132,7 @@ export function createReader(document: WordDocument) {
     });
   }
 
-  return { paragraph, numbered, table, sideTexts };
+  return { paragraph, numbered, table, partText, sideTexts };
 }
 
 /** Returns the ids of the comments with a place in the text. Word doesn't show the others, whose words were deleted. */

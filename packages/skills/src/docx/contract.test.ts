@@ -118,6 +118,23 @@ test("a comment stays at its words when its paragraph is written anew", async ()
   }
 });
 
+test("what is drawn in a paragraph is there once after it is written anew, and a cell can still be opened", async () => {
+  const box = `<w:r><w:pict><w:txbxContent><w:p>${run("盖章处")}</w:p></w:txbxContent></w:pict></w:r>`;
+  const tick = (code: string) => `<w:r><w:sym w:font="Wingdings 2" w:char="${code}"/></w:r>`;
+  const inner = `<w:tbl><w:tr><w:tc><w:p>${run("内")}</w:p></w:tc></w:tr></w:tbl>`;
+  const bytes = await contract(
+    `<w:p>${box}${tick("F052")}${run("月付 ")}${tick("F0A3")}${run("季付")}</w:p><w:tbl><w:tr><w:tc><w:p/>${inner}<w:p/></w:tc></w:tr></w:tbl>`,
+  );
+  const { text, xml } = change(
+    bytes,
+    { op: "text", block: 1, with: "[文本框：盖章处]☐月付 ☑季付" },
+    { op: "cell", block: 2, row: 1, column: 1, with: "外" },
+  );
+  expect(text).toContain("[1] [文本框：盖章处]☐月付 ☑季付\n");
+  // Word requires a paragraph at the end of each cell.
+  expect(xml).not.toMatch(/<\/w:tbl><\/w:tc>/);
+});
+
 const level = (index: number, format: string, text: string, more = "") =>
   `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
 const clause = (index: number, ...content: string[]) =>

@@ -2,6 +2,7 @@
 // their marks, as the reader shows them. Otherwise, the source of one statement could end up after another.
 import { listBlocks, type WordDocument } from "@velmora/documents/word/document.ts";
 import { listMarks } from "@velmora/documents/word/marks.ts";
+import { createReader } from "@velmora/documents/word/reader.ts";
 import {
   childElements,
   closest,
@@ -16,11 +17,14 @@ import {
 import { Problem } from "../shared/commands.ts";
 import { replaceText, setParagraphText, type TakenText, textNodes } from "../shared/rich-text.ts";
 import { changeWords } from "./fields.ts";
+import { removeFromRun } from "./form-controls.ts";
 
 /** The marks in a text that is read. For a formula, the part with its content may be left out. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
 /** A formula that isn't in the document, or with another content. It would become a text that looks like a formula. */
 const UNKNOWN_FORMULA = /\[公式\d+[：:]/;
+/** Has its place where the new text says. */
+const NUMBERED = /^\[\p{L}+\d+\]/u;
 const MUST_STAY = /^(脚注|尾注|公式)/;
 
 export type Words = ReturnType<typeof createWords>;
@@ -28,6 +32,7 @@ export type Words = ReturnType<typeof createWords>;
 export function createWords(document: WordDocument) {
   const nodes = new Map<string, Element>();
   const formulas = new Map<string, string>();
+  const { partText } = createReader(document);
   for (const [node, mark] of listMarks(document)) {
     const [, name = ""] = /^\[(.+?\d+)/.exec(mark)!;
     nodes.set(name, node);
@@ -55,7 +60,7 @@ export function createWords(document: WordDocument) {
     }
     const keepsLines = !hasLayout(paragraph);
     const comments = descendants(paragraph, "w:commentReference");
-    let text = given;
+    let text = withoutDrawings(paragraph, partText, given);
     // Its comments stay at the words that they are about.
     if (keepsLines)
       for (const [name, node] of nodes) if (comments.includes(node)) text = text.replaceAll(`[${name}]`, "");
@@ -126,6 +131,8 @@ export function createWords(document: WordDocument) {
         remove(paragraph);
       }
       write(first ?? (cell.appendChild(create(cell, "w:p")) as Element), text, dropped);
+      // Word doesn't open a file in which a cell ends with an inner table.
+      if (isElement(listBlocks(cell).at(-1), "w:tbl")) cell.appendChild(create(cell, "w:p"));
     },
     /** Returns how often the text was found. */
     replace(paragraph: Element, find: string, text: string): number {
@@ -147,12 +154,28 @@ export function createWords(document: WordDocument) {
   };
 }
 
+/**
+ * Returns the new text without that of boxes and the like, which stay in the paragraph. Signs of symbol fonts are removed
+ * instead, since they are ordinary characters in the new text. Otherwise, both would be there twice.
+ */
+function withoutDrawings(paragraph: Element, shownText: (part: Element) => string, text: string): string {
+  const isOwn = (part: Element) => closest(part, "w:p") === paragraph;
+  for (const sign of descendants(paragraph, "w:sym")) if (isOwn(sign) && !closest(sign, "w:sdt")) removeFromRun(sign);
+  return descendants(paragraph, "w:r")
+    .filter(isOwn)
+    .flatMap((run) => childElements(run).filter((part) => DRAWINGS.some((name) => isElement(part, name))))
+    .map(shownText)
+    .filter((shown) => !NUMBERED.test(shown))
+    .reduce((rest, shown) => rest.replace(shown, ""), text);
+}
+
 /** Lines and tabs aren't part of the texts that are compared. */
 const hasLayout = (paragraph: Element) =>
   (["w:br", "w:cr", "w:tab"] as const).some((name) =>
     descendants(paragraph, name).some((node) => isElement(node.parentNode, "w:r")),
   );
 
+const DRAWINGS = ["w:drawing", "w:pict", "w:object", "mc:AlternateContent"] as const;
 const KEPT = ["w:pPr", "w:r"] as const;
 const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
 const NOT_COPIED = [...NOTES, "w:drawing", "w:pict", "w:object", "w:fldChar", "w:instrText"] as const;
