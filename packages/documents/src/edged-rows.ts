@@ -28,7 +28,8 @@ export function showEdgedRows(rows: readonly EdgedRow[]): string[] {
       const { right, isAbove } = cells[index] ?? { right: 0, isAbove: false };
       line.push(isAbove ? SAME_AS_ABOVE : joinLines(text).replaceAll("\t", " "));
       // A cell over several columns is followed by empty ones.
-      while (line.length < edges.findLastIndex((edge) => edge <= right + SAME_EDGE) + 1) line.push("");
+      const end = edges.findLastIndex((edge) => edge <= right + SAME_EDGE);
+      while (line.length <= end) line.push("");
     }
     return line.join("\t").trimEnd();
   });
