@@ -38,13 +38,14 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
   const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
   const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
   if (!isTable || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
-  const ways = HEIGHTS.map((heightOf) => arrange(late, rows, heightOf));
-  const best = ways.reduce((one, other) => (other.cost < one.cost ? other : one));
-  const without = best.cells.filter(({ row }) => !row);
+  // Rows that consist of late cells only are found first.
+  rows.push(...findLateRows(arrange(late, rows)));
+  const placed = arrange(late, rows);
+  const without = placed.filter(({ row }) => !row);
   const faults = without.flatMap((cell) => cell.lines.filter((line) => isBetween(line, rows)));
   const apart = without.flatMap((cell) => cell.lines).length - faults.length;
   if (faults.length > late.length * MOST_FAULTS || apart > Math.max(late.length * MOST_FAULTS, FEW)) return [...lines];
-  for (const { row, height, lines: content } of best.cells) {
+  for (const { row, height, lines: content } of placed) {
     const own = row ?? rows.find(({ y }) => isNear(y, height, content[0]!));
     const cell = { ...joinCell(content), y: own?.y ?? height };
     if (own) own.cells.push(cell);
@@ -91,6 +92,18 @@ interface LateCell {
   lines: Line[];
 }
 
+/** Finds the heights at which several cells without a row stand beside one another. */
+function findLateRows(cells: readonly LateCell[]): Row[] {
+  const found: Row[] = [];
+  const without = cells.filter(({ row }) => !row);
+  for (const [index, { height, lines }] of without.entries()) {
+    const isAt = (y: number) => isNear(y, height, lines[0]!);
+    if (without.slice(index + 1).some((other) => isAt(other.height)) && !found.some(({ y }) => isAt(y)))
+      found.push({ y: height, cells: [] });
+  }
+  return found;
+}
+
 /** Ways to find the height of a cell's row: the cell's text may be at the bottom, at the top or in the middle. */
 const HEIGHTS: ((lines: readonly Line[]) => number)[] = [
   (lines) => lines.at(-1)!.y,
@@ -98,24 +111,35 @@ const HEIGHTS: ((lines: readonly Line[]) => number)[] = [
   (lines) => (lines[0]!.y + lines.at(-1)!.y) / 2,
 ];
 
-/** How badly a cell fits into a row. Two cells that fit well are better than one with two lines. */
-const misfit = ({ cells }: Row, height: number, { size }: Line) =>
-  (Math.min(...cells.map(({ y }) => Math.abs(y - height))) / size) * 10 - 1;
+/**
+ * How badly a cell fits into a row. Two cells that fit well are better than one with two lines. Chinese characters stand a
+ * little higher or lower than figures.
+ */
+const misfit = (row: Row, height: number, { size }: Line) =>
+  (Math.min(...[row, ...row.cells].map(({ y }) => Math.abs(y - height))) / size) * 10 - 3;
 const MOST_MISFIT = SAME_ROW * 10;
 
+/** An amount never has a second line, but a date may. */
+const isAmount = (text: string) => isFigure(text) && !/\d-/.test(text);
+
 /** Divides the lines into cells, so that as many as possible fit into a row. */
-function arrange(late: readonly Line[], rows: readonly Row[], heightOf: (lines: readonly Line[]) => number) {
+function arrange(late: readonly Line[], rows: readonly Row[]): LateCell[] {
+  const ways = HEIGHTS.map((heightOf) => arrangeBy(heightOf, late, rows));
+  return ways.reduce((one, other) => (other.cost < one.cost ? other : one)).cells;
+}
+
+function arrangeBy(heightOf: (lines: readonly Line[]) => number, late: readonly Line[], rows: readonly Row[]) {
   const right = Math.max(...rows.flatMap(({ cells }) => cells.map((cell) => cell.right)));
   const best: { cost: number; cells: LateCell[] }[] = [{ cost: 0, cells: [] }];
   for (let end = 1; end <= late.length; end++) {
     for (let start = end - 1; start >= Math.max(end - MOST_LINES, 0); start--) {
       const first = late[start]!;
-      // A number never has a second line.
-      if (start < end - 1 && (isFigure(first.text) || !isBelow(late[start + 1]!, first))) break;
+      if (start < end - 1 && (isAmount(first.text) || !isBelow(late[start + 1]!, first))) break;
       const lines = late.slice(start, end);
       const height = heightOf(lines);
       const row = rows.find(({ y, cells }) => isNear(y, height, first) && hasSpace(cells, first, right));
-      const cost = best[start]!.cost + (row ? misfit(row, height, first) : lines.length * (late.length + MOST_MISFIT));
+      const cost =
+        best[start]!.cost + (row ? misfit(row, height, first) : lines.length * (late.length + MOST_MISFIT) + 1);
       if (cost < (best[end]?.cost ?? Number.POSITIVE_INFINITY))
         best[end] = { cost, cells: [...best[start]!.cells, { row, height, lines }] };
     }

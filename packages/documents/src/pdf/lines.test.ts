@@ -113,6 +113,19 @@ test.each([
   expect(layOutPage(pieces)).toBe("品名\t规格\t单价\n水管\tPVC\t8\n龙头\t长的一种\t35");
 });
 
+test("a row stays together if all its cells are written after the others, also with a date that goes on below", () => {
+  const row = (y: number, texts: string[]) =>
+    texts.flatMap((text, column) => (text ? [piece(text, column * 100, y)] : []));
+  const page = [
+    ...row(0, ["品名", "日期", "单价"]),
+    ...row(43, ["水管", "", "8"]),
+    ...row(58, ["阀门", "", "60"]),
+    ...[piece("不锈钢", 0, 14), piece("龙头", 0, 28), piece("2026-09-", 100, 14), piece("14 起", 100, 28)],
+    ...[piece("面议", 200, 28), piece("长期", 100, 43), piece("年底", 100, 58)],
+  ];
+  expect(layOutPage(page)).toBe("品名\t日期\t单价\n不锈钢龙头\t2026-09-14 起\t面议\n水管\t长期\t8\n阀门\t年底\t60");
+});
+
 test("a table stays together if a text is higher than its row or longer than its cell, and is written after the others", () => {
   const texts: [string, number, number, number?][] = [
     ["品名", 50, 600],

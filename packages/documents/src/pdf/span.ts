@@ -37,8 +37,10 @@ export function joinCell(lines: readonly Line[]): Line {
 
 const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
 
-/** Joins two lines of a cell. Between Chinese characters, no space is added. */
+const BROKEN = /[\p{L}\p{N}]-$/u;
+
+/** Joins two lines of a cell. No space is added between Chinese characters, nor within a date or code like "CY-1001". */
 function connect(text: string, next: string): string {
   const isInside = CHINESE.test(text.at(-1) ?? "") && CHINESE.test(next[0] ?? "");
-  return text + (text && !isInside ? " " : "") + next;
+  return text + (text && !isInside && !BROKEN.test(text) ? " " : "") + next;
 }
