@@ -180,6 +180,19 @@ it("lists each file once, counts its versions over the whole session, and doesn'
   ]);
 });
 
+it("doesn't show a file below the answer that was interrupted before the file was made", () => {
+  const store = createStore();
+  store.set(agentSessionsAtom, [{ id: "w", title: "", createdAt: 1, updatedAt: 1 }]);
+  const seen = { path: "/data/安排.docx", kind: "created" as const, runId: "100", updatedAt: 170 };
+  store.set(sessionLiveFileChangesAtom, new Map([["w", [seen]]]));
+  const [interrupted, second] = [100, 160].map((_createdAt) => answered("好", { _createdAt }));
+  const filesOf = (...turn: SDKMessage[]) => store.get(createTurnArtifactsAtom("w", turn)).map(({ path }) => path);
+  expect(filesOf(interrupted!)).toEqual([seen.path]);
+  const record = noted("files_changed", { files: [{ path: seen.path, updatedAt: 170, isNew: true }], _createdAt: 180 });
+  store.set(sessionMessageCacheAtom, new Map([["w", [interrupted!, said("改一下"), second!, record]]]));
+  expect([filesOf(interrupted!), filesOf(second!, record)]).toEqual([[], [seen.path]]);
+});
+
 it("shows the results of an earlier turn: files that the reply names come first, and drafts are left out", () => {
   const core = createFakeCore({
     sessions: [{ id: "w", title: "", workspaceId: "default", agentCwdMode: "project", createdAt: 1, updatedAt: 1 }],

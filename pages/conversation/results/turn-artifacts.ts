@@ -12,6 +12,7 @@ import {
   isForAgent,
   isProgramming,
   isResult,
+  lastRecordAt,
   listRecordedFiles,
 } from "../../rules/artifacts.ts";
 import { baseName, isRootedPath, resolveAgainstBasePath, shownFolder } from "../../rules/paths.ts";
@@ -61,9 +62,12 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
   return steadyAtom(
     (get) => {
       const base = get(sessionFoldersAtomFamily(sessionId)).workingFolder;
-      const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom].flatMap(
-        (cell) => get(cell).get(sessionId) ?? [],
-      );
+      // Once the core has recorded a run, what the page has seen meanwhile counts no more: a message that has interrupted
+      // the run has begun another turn, to which the files may belong.
+      const recordedAt = get(recordedAtAtomFamily(sessionId));
+      const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom]
+        .flatMap((cell) => get(cell).get(sessionId) ?? [])
+        .filter(({ runId }) => !(Number(runId) <= recordedAt));
       const files = collectRunArtifacts(turnMessages, changes, base);
       if (files.size === 0) return NO_ARTIFACTS;
       const places = findNamedFiles(reply, [...files.keys()]);
@@ -116,6 +120,10 @@ function findOwnReply(messages: SDKMessage[]): string {
 function sameArtifact(a: Artifact, b: Artifact): boolean {
   return (Object.keys(a) as (keyof Artifact)[]).every((key) => a[key] === b[key]);
 }
+
+const recordedAtAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => lastRecordAt(get(sessionHistoryAtomFamily(sessionId)).messages)),
+);
 
 /** The number of times that each file was written in the whole session. */
 const versionsAtomFamily = sessionFamily((sessionId) =>
