@@ -7,14 +7,20 @@ import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop
 
 /** The share of the window for these messages. The rest is for the instructions and the summary. */
 const USABLE_SHARE = 0.75;
+/** A summary isn't shorter than so few tokens. */
+const SHORTEST = 1000;
 export const OMISSION = "\n[……此处省略……]\n";
 
 export function summaryRoomExtension(contextWindow: number): ExtensionFactory {
   return (api) => {
-    api.on("session_before_compact", ({ preparation }) => {
+    api.on("session_before_compact", ({ preparation, reason }) => {
+      const all = [...preparation.messagesToSummarize, ...preparation.turnPrefixMessages];
+      // Then it is the tools that don't fit.
+      if (reason === "overflow" && estimateTokens(JSON.stringify(all)) < SHORTEST) return { cancel: true };
       // The two lists are summarised in separate requests.
       preparation.messagesToSummarize = fitIntoWindow(preparation.messagesToSummarize, contextWindow);
       preparation.turnPrefixMessages = fitIntoWindow(preparation.turnPrefixMessages, contextWindow);
+      return undefined;
     });
   };
 }
