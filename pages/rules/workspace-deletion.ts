@@ -4,14 +4,6 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 /** True of every deleted session: the usage log only loses its records when the person clears a day. */
 export const USAGE_LOG_STAYS = "已写进“使用记录”的对话文字会留下，可以在设置里按天清除。";
 
-/** If the folder is the person's own, the workspace is only removed from the list. */
-export function workspaceDeletionLabel({
-  projectRootPath,
-  externalPath,
-}: Pick<AgentWorkspace, "projectRootPath" | "externalPath">): string {
-  return externalPath || projectRootPath ? "移除连接" : "删除项目";
-}
-
 /** `sessions` is undefined until they have been counted. `tasks` is the number of scheduled tasks. */
 export function describeWorkspaceDeletion(
   { name, projectRootPath, externalPath }: Pick<AgentWorkspace, "name" | "projectRootPath" | "externalPath">,

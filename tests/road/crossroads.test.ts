@@ -142,8 +142,8 @@ return await buyer.ask<{ note: string }>("下单");`;
 
   await lin.button("管理项目").click();
   const remove = async () => {
-    await lin.button("移除连接：店铺").click();
-    await lin.button("移除连接").click();
+    await lin.button("删除项目：店铺").click();
+    await lin.button("删除项目").click();
   };
   await remove();
   await app.page.getByText("请先停止项目里的工作，再删除本机和云端记录").waitFor();
@@ -152,7 +152,7 @@ return await buyer.ask<{ note: string }>("下单");`;
   await lin.button("继续任务").waitFor();
   await lin.button("管理项目").click();
   await remove();
-  await lin.button("移除连接：店铺").waitFor({ state: "detached" });
+  await lin.button("删除项目：店铺").waitFor({ state: "detached" });
   await app.page.keyboard.press("Escape");
   await expect.poll(() => findWorkerProcesses(app), PATIENTLY).toEqual([]);
 

@@ -4,7 +4,7 @@ import { Folder, FolderPlus, GripVertical, PencilLine, Plus, Trash2 } from "luci
 import { type DragEvent, type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 import { type DropSide, dropSideAt, moveBeside } from "../../rules/drop-order.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
-import { describeWorkspaceDeletion, workspaceDeletionLabel } from "../../rules/workspace-deletion.ts";
+import { describeWorkspaceDeletion } from "../../rules/workspace-deletion.ts";
 import { automationsAtom } from "../../state/automations.ts";
 import { workspaceListHeightAtom } from "../../state/layout.ts";
 import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -138,7 +138,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
             <AlertDialogFooter>
               <AlertDialogCancel>{uiCopy.cancelWorkspaceDeletion}</AlertDialogCancel>
               <AlertDialogAction variant="destructive" onClick={() => deleteWorkspace(doomed.id)}>
-                {workspaceDeletionLabel(doomed)}
+                删除项目
               </AlertDialogAction>
             </AlertDialogFooter>
           </AlertDialogContent>
@@ -219,8 +219,8 @@ function WorkspaceRow({ workspace, canDelete, isOtherRenamed, onRename, onDelete
             variant="ghost"
             size="icon-sm"
             className="size-6"
-            title={workspaceDeletionLabel(workspace)}
-            aria-label={`${workspaceDeletionLabel(workspace)}：${name}`}
+            title="删除项目"
+            aria-label={`删除项目：${name}`}
             onClick={onDelete}
           >
             <Trash2 />
