@@ -56,8 +56,8 @@ const PROJECT_FILES =
 export const isProgramming = (files: readonly ChangedFile[]): boolean =>
   files.some(({ path, isNew }) => PROJECT_FILES.test(path) || (!isNew && isSourceFile(path)));
 
-/** The folder for the agent's plans and notes. */
-const AGENT_NOTES = /[/\\]\.context[/\\]/;
+/** The folder for the agent's plans and notes, and what it notes about a workspace for later sessions. */
+const AGENT_NOTES = /[/\\](?:\.context[/\\]|workspace-files[/\\]PROJECT\.md$)/;
 
 /**
  * Whether the agent has written the file for itself. If a session works in its workspace, files in the session's own

@@ -223,10 +223,10 @@ it("shows the results of an earlier turn: files that the reply names come first,
   expect(list("见 [乙](乙.md)", shared)).toEqual(["/p/乙.md"]);
   expect(list("**乙.md** 写好了。", shared)).toEqual(["/p/乙.md"]);
   const changed = { path: "/p/src/a.ts", updatedAt: 1 };
-  const plan = made("/p/.context/plan/计划.md");
+  const notes = ["/p/.context/plan/计划.md", "/p/workspace-files/PROJECT.md"].map(made);
   const log = { path: "/p/CHANGELOG.md", updatedAt: 1 };
   expect(list("改好了。", [log, made("/p/src/b.ts")])).toEqual(["/p/CHANGELOG.md", "/p/src/b.ts"]);
-  expect(list("改好了。", [changed, made("/p/src/b.ts"), made("/p/run.log"), plan])).toEqual([
+  expect(list("改好了。", [changed, made("/p/src/b.ts"), made("/p/run.log"), ...notes])).toEqual([
     "/p/src/a.ts",
     "/p/src/b.ts",
     "(/p/run.log)",
