@@ -11,7 +11,7 @@ it.each([
   ["静音", ["remind"]],
   ["node", ["about"]],
   ["2000", ["input"]],
-  ["摘要", ["input"]],
+  ["哪次交代", ["input"]],
   ["nothing like it", []],
 ])("searches tiles by their own texts and by those of their switches: %j", (search, ids) => {
   expect(PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, search)).map((tile) => tile.id)).toEqual(ids);
