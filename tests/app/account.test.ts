@@ -60,7 +60,7 @@ story("memories are charged, used in the next session, edited and deleted", asyn
   expect(await service.toldToModel()).toContain("[工作背景] 我是一名编辑");
 
   await press(app, "账户与设置");
-  await sees(app, "本月近期已用 ¥2.00 · 2 项工作");
+  await sees(app, "本月近期已用 ¥2.00 · 2 段对话");
   await moment("account-menu");
   await press(app, "查看账单");
   await sees(app, "已结清 · ¥2.00");

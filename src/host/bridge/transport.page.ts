@@ -32,6 +32,7 @@ export function connectPage(settings: TransportSettings): PageLine {
   const LARGE = 8 * 1024 * 1024;
   /** How many bytes browsers still send after a page has closed. */
   const KEEPALIVE_LIMIT = 60_000;
+  const ADVICE_AFTER_MS = 15_000;
   const RECONNECT_MS = 500;
 
   const calls = new Map<number, { parts: unknown[][]; resolve(value: unknown): void; reject(error: Error): void }>();
@@ -131,8 +132,10 @@ export function connectPage(settings: TransportSettings): PageLine {
     const notice = document.createElement("dialog");
     notice.style.cssText = `margin: auto; padding: 16px 24px; border: 1px solid var(--line, GrayText); border-radius: 12px;
       color: var(--ink, CanvasText); background: var(--raised, Canvas); text-align: center;`;
-    notice.textContent = "与程序的连接已断开，正在等待它重新启动…";
-    if (!ask) notice.append(document.createElement("br"), "如果由你再次启动它，请打开它那时显示的新地址。");
+    notice.textContent = "正在等待程序重新启动…";
+    // After a sign-out, it is back by itself within seconds.
+    const advise = () => notice.append(document.createElement("br"), "如果由你再次启动它，请打开它那时显示的新地址。");
+    if (!ask) setTimeout(advise, ADVICE_AFTER_MS);
     document.documentElement.append(notice);
     notice.showModal();
     const timer = setInterval(async () => {
