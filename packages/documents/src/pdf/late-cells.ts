@@ -1,7 +1,7 @@
 // Some programs, such as LibreOffice Calc, write a table in two passes: first the cells with short texts, row by row,
 // and then those whose text has several lines or mixed scripts. If no lines or names tell where these late cells belong,
 // their rows are found here. Otherwise, they would come after the table.
-import { isFigure, isMet, joinCell, type Line, type Span } from "./span.ts";
+import { isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
 
 interface Row {
   y: number;
@@ -17,6 +17,8 @@ const NEXT_LINE = 1.85;
 const MOST_FAULTS = 0.3;
 const FEW = 3;
 const MOST_LINES = 60;
+/** As a part of the page's text. */
+const NARROWEST_COLUMN = 0.25;
 
 /** Puts each late cell into its row. Other pages stay as they are: columns of papers are read one after the other. */
 export function placeLateCells(lines: readonly Line[]): Line[] {
@@ -37,15 +39,19 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
   const late = lines.slice(end);
   const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
   const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
-  if (!isTable || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
+  if (!isTable || isColumn(late, rows) || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
   // Rows that consist of late cells only are found first.
   rows.push(...findLateRows(arrange(late, rows)));
   const placed = arrange(late, rows);
   const without = placed.filter(({ row }) => !row);
   const faults = without.flatMap((cell) => cell.lines.filter((line) => isBetween(line, rows)));
-  const apart = without.flatMap((cell) => cell.lines).length - faults.length;
+  const right = rightOf(rows.flatMap(({ cells }) => cells));
+  const apart = without.flatMap((cell) => cell.lines.filter(({ left }) => left >= right)).length;
   if (faults.length > late.length * MOST_FAULTS || apart > Math.max(late.length * MOST_FAULTS, FEW)) return [...lines];
-  for (const { row, height, lines: content } of placed) {
+  const cells = placed.flatMap((cell): LateCell[] =>
+    cell.row ? [cell] : cell.lines.map((line) => ({ height: line.y, lines: [line] })),
+  );
+  for (const { row, height, lines: content } of cells) {
     const own = row ?? rows.find(({ y }) => isNear(y, height, content[0]!));
     const cell = { ...joinCell(content), y: own?.y ?? height };
     if (own) own.cells.push(cell);
@@ -70,6 +76,16 @@ const isBelow = (line: Line, above: Line) => {
   const drop = (above.y - line.y) / line.size;
   return drop > 0.7 && drop < NEXT_LINE && isMet(line, above) && line.y > (above.floor ?? line.y - 1);
 };
+
+/** Whether the late lines are the next column of a paper: most lines beside them are alone, and as long as a column. */
+function isColumn(late: readonly Line[], rows: readonly Row[]): boolean {
+  const [top, bottom] = [Math.max(...late.map(({ y }) => y)), Math.min(...late.map(({ y }) => y))];
+  const beside = rows.filter(({ y }) => y <= top && y >= bottom);
+  const all = [...late, ...rows.flatMap(({ cells }) => cells)];
+  const width = (rightOf(all) - leftOf(all)) * NARROWEST_COLUMN;
+  const full = beside.filter(({ cells: [cell, next] }) => !next && cell!.right - cell!.left > width);
+  return full.length > beside.length / 2;
+}
 
 /** Most programs write a cell with all its lines, and then go on beside it. */
 function isNextCell(line: Line, rows: readonly Row[]): boolean {

@@ -76,12 +76,18 @@ test("numbers below each other in one cell become rows, each with the words besi
   );
 });
 
-test("the two columns of a paper are read one after the other", () => {
+test("the two columns of a paper are read one after the other, also below authors who stand beside one another", () => {
   const column = (text: string, x: number) =>
-    Array.from({ length: 20 }, (_, index) => piece(text.repeat(10), x, index * 15));
-  expect(layOutPage([...column("左", 0), ...column("右", 120)]).split("\n")).toEqual([
-    ...Array(20).fill("左".repeat(10)),
-    ...Array(20).fill("右".repeat(10)),
+    Array.from({ length: 20 }, (_, index) => piece(text.repeat(10), x, index * 15 + (index < 10 ? 0 : 10)));
+  const text = [...column("左", 0), ...column("右", 120)];
+  const read = [...Array(20).fill("左".repeat(10)), ...Array(20).fill("右".repeat(10))];
+  expect(layOutPage(text).split("\n")).toEqual(read);
+  const authors = ["张三", "李四", "王五"].flatMap((name, index) => piece(name, index * 90, -60));
+  const places = ["北京", "上海", "杭州"].flatMap((name, index) => piece(name, index * 90, -40));
+  expect(layOutPage([...authors, ...places, ...text]).split("\n")).toEqual([
+    "张三\t李四\t王五",
+    "北京\t上海\t杭州",
+    ...read,
   ]);
 });
 
@@ -124,6 +130,24 @@ test("a row stays together if all its cells are written after the others, also w
     ...[piece("面议", 200, 28), piece("长期", 100, 43), piece("年底", 100, 58)],
   ];
   expect(layOutPage(page)).toBe("品名\t日期\t单价\n不锈钢龙头\t2026-09-14 起\t面议\n水管\t长期\t8\n阀门\t年底\t60");
+});
+
+test("headings and notes that are written after a table stand in their places", () => {
+  const row = (y: number, texts: string[]) => texts.map((text, column) => piece(text, column * 100, y));
+  const page = [
+    ...[
+      ...row(15, ["一月", "120"]),
+      ...row(30, ["二月", "96"]),
+      ...row(60, ["一月", "80"]),
+      ...row(75, ["二月", "75"]),
+    ],
+    ...[piece("收入", 0, 0), piece("成本", 0, 45), piece("单位：万元", 0, 95), piece("未经审计", 0, 110)],
+  ];
+  expect(layOutPage(page).split("\n")).toEqual([
+    ...["收入", "一月\t120", "二月\t96"],
+    ...["成本", "一月\t80", "二月\t75"],
+    ...["单位：万元", "未经审计"],
+  ]);
 });
 
 test("a table stays together if a text is higher than its row or longer than its cell, and is written after the others", () => {
