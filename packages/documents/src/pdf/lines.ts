@@ -28,6 +28,8 @@ const FEWEST_STARTS = 2;
 const FURTHEST_START = 15;
 /** What stands before a paragraph of a list isn't a cell. */
 const LIST_MARK = /^([(（]?[\p{L}\p{N}]{1,3}[.)）、．]|\d{1,2}(\.\d{1,2})+\.?|[o•·●○■□◆▪➢–\ue000-\uf8ff-])$/u;
+/** Only maps and drawings have more lines. */
+const MOST_FLOORS = 20_000;
 /** Texts whose left edges are closer together than this belong to the same column. In the page's units. */
 const SAME_PLACE = 0.5;
 
@@ -41,7 +43,8 @@ export function layOutPage(
   tags: readonly TaggedTable[] = [],
 ): string {
   const { tables, texts } = findTables(pieces, rules, tags);
-  const shown = texts.flatMap((text, index) => [layOutTexts(text, rules), ...showFramed(tables[index] ?? [])]);
+  const floors = rules.length > MOST_FLOORS ? [] : rules;
+  const shown = texts.flatMap((text, index) => [layOutTexts(text, floors), ...showFramed(tables[index] ?? [])]);
   return turnAround(toCharacters(shown.filter(Boolean).join("\n")));
 }
 
