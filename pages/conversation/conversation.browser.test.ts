@@ -130,7 +130,8 @@ it("still shows which answers the person has stopped after the next message", as
     const halfway = [says("user", "一"), says("assistant", "写到一半"), stopped];
     const whole = [says("user", "二"), says("assistant", "写完了"), done, stopped];
     const unanswered = [says("user", "没有回答"), stopped];
-    const next = [says("user", "四"), says("assistant", "好"), done];
+    const urgent = { ...says("user", "四"), _interruptedAfterMs: 18_000 };
+    const next = [says("user", "三"), says("assistant", "被打断"), urgent, says("assistant", "好"), done];
     fakeCore.data.transcripts.set("survey", [...halfway, ...whole, ...unanswered, ...next]);
     fakeCore.emit("onAgentStreamError", { sessionId: "survey", error: "" });
   });
@@ -140,7 +141,9 @@ it("still shows which answers the person has stopped after the next message", as
   expect(await marked.evaluateAll((rows) => rows.map((row) => row.getAttribute("data-message-id")))).toEqual([
     "写到一半",
     "没有回答",
+    "被打断",
   ]);
+  await marked.last().getByText("用时 18 秒").waitFor();
 });
 
 it("says that a paused task will ask again, until it goes on", async () => {

@@ -61,12 +61,13 @@ export async function dispatchQueuedMessage(
   if (disposition === "injected") showInjectedMessage(store, sessionId, message);
 }
 
-/** Adds the message to the live messages, so that the rest of the run is shown below it. */
+/** Adds the message to the live messages, so that the rest of the run is shown below it, with a time of its own. */
 function showInjectedMessage(store: Store, sessionId: string, message: QueuedMessage): void {
   const { rawUserMessage = "" } = composeMessage(message);
   const shown = createUserMessage(rawUserMessage, message.id);
   shown._velmoraLiveRunStartedAt = store.get(runStateAtomFamily(sessionId))?.startedAt;
   store.set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
+  store.set(runStateAtomFamily(sessionId), (run) => run && { ...run, countsFrom: Date.now(), waitsSince: undefined });
 }
 
 // What the person can do with a waiting message. It is always removed from the core's queue first. If it is no longer

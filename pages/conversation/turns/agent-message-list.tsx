@@ -183,17 +183,19 @@ function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const stoppedTurn = last?.type === "assistant-turn" && hasEnded(last.turnMessages) ? undefined : last;
   const latest = live.at(-1) ?? settled.at(-1);
   const latestSettled = live.length === 0 ? latest : undefined;
+  const firstLive = live[0];
   const settledRows = useMemo(() => {
     const place = getRememberedMessage(sessionId);
-    return numberTurns(settled, 0).map(([turn, number]) => {
+    return numberTurns(settled, 0).map(([turn, number], index) => {
       const isLatest = turn === latestSettled;
       return makeRow(turn, number, {
         isUrgent: isLatest || getMessageKey(turn) === place,
         isStopped: turn === stoppedTurn,
+        interruptedAfterMs: findInterruption(settled[index + 1] ?? firstLive),
         isLatest,
       });
     });
-  }, [sessionId, settled, stoppedTurn, latestSettled]);
+  }, [sessionId, settled, stoppedTurn, latestSettled, firstLive]);
   const timer = useMemo(() => (isQuiet ? undefined : { countsFrom, waitsSince }), [isQuiet, countsFrom, waitsSince]);
   const growing = lastAnswer(live);
   const lastSaid = live.findLastIndex((turn) => turn.type === "user");
@@ -221,6 +223,11 @@ function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentPr
       {...state}
     />
   );
+}
+
+/** If the turn is a message that has interrupted the answer before it, returns how long that had taken. */
+function findInterruption(next: AgentTurn | undefined): number | undefined {
+  return next?.type === "user" && next.message.type === "user" ? next.message._interruptedAfterMs : undefined;
 }
 
 /** The answer that is being written. Undefined if the person has said something since, and the agent hasn't replied. */

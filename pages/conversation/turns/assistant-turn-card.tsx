@@ -65,13 +65,15 @@ export interface AssistantTurnCardProps {
   timer?: RunTime;
   /** Whether the person has stopped the run. */
   isStopped: boolean;
+  /** Set if the person's next message has interrupted the turn: how long the agent had worked on it. */
+  interruptedAfterMs?: number;
   /** Whether this is the last turn. */
   isLatest: boolean;
 }
 
 /** Memoised, so that finished turns, which stay the same objects, aren't rendered again while another one grows. */
 export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
-  const { turn, isLive, isPast = false, timer, isStopped, isLatest } = props;
+  const { turn, isLive, isPast = false, timer, isStopped, interruptedAfterMs, isLatest } = props;
   const { sessionId } = useConversationActions();
   const { blocks, children, failure } = useMemo(() => collectTurnBlocks(turn), [turn]);
   const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
@@ -82,7 +84,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
   const hasWorked = hasSucceeded(turn.turnMessages) && !failure && !isStopped;
   const segments = segmentTurnBlocks(blocks, !isLive && hasWorked, askedCalls, answeredQuestions);
   const hasText = blocks.some((block) => block.type === "text" && block.text);
-  const { durationMs, usage } = readTurnUsage(turn.turnMessages);
+  const { durationMs = interruptedAfterMs, usage } = readTurnUsage(turn.turnMessages);
   const renderBlock = ({ block, index }: IndexedBlock) => (
     <TurnBlock
       block={block}

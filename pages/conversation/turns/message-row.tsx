@@ -31,7 +31,7 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
       {content}
     </GradualRow>
   );
-  const isStopped = state.isStopped || wasStopped(turn);
+  const isStopped = state.isStopped || wasStopped(turn, state.interruptedAfterMs !== undefined);
   switch (turn.type) {
     case "user":
       return (
@@ -52,9 +52,9 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
   }
 });
 
-/** An answer that had come to its end before the stop is whole. */
-function wasStopped(turn: AgentTurn): boolean {
+/** An answer that had come to its end before the stop, or before the message that interrupts, is whole. */
+function wasStopped(turn: AgentTurn, isInterrupted: boolean): boolean {
   if (turn.type !== "assistant-turn") return turn.type === "user" && turn.isStopped === true;
   const hasMark = turn.turnMessages.some((message) => message.type === "system" && message.subtype === "stopped");
-  return hasMark && !hasEnded(turn.turnMessages);
+  return (hasMark || isInterrupted) && !hasEnded(turn.turnMessages);
 }

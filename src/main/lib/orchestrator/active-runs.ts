@@ -114,7 +114,11 @@ export class ActiveRuns {
     });
     // Saves what the agent has said so far, so that the transcript has it before the new message.
     run.save();
-    sessions.appendSDKMessages(sessionId, [createUserMessage(rawUserMessage || userMessage, uuid, input.writtenAt)]);
+    const workedMs = interrupt ? run.clock?.elapsedMs() : undefined;
+    const line = createUserMessage(rawUserMessage || userMessage, uuid, input.writtenAt);
+    sessions.appendSDKMessages(sessionId, [
+      { ...line, ...(workedMs !== undefined && { _interruptedAfterMs: workedMs }) },
+    ]);
     run.join(uuid);
     try {
       await adapter.sendQueuedMessage(
@@ -133,6 +137,7 @@ export class ActiveRuns {
       this.#takeBack(sessionId, uuid, error);
       throw error;
     }
+    run.clock?.takeOff(workedMs ?? 0);
     console.log(`[Agent 编排] 追加消息已注入: sessionId=${sessionId}, uuid=${uuid}, interrupt=${interrupt === true}`);
     return uuid;
   }

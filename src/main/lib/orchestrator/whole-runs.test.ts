@@ -543,6 +543,8 @@ test("a reply that a message interrupts stands before it", async () => {
   const run = world.send(id, "one");
   await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
   const further = { ...world.message(id, "two"), queueMessageId: "q1", dispatch: "now" as const, interrupt: true };
+  const { now } = Date;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + 60_000);
   await world.agent.submitOrEnqueueAgentMessage(further, world.page);
   await run;
   expect(world.transcript(id)).toEqual([
@@ -552,6 +554,10 @@ test("a reply that a message interrupts stands before it", async () => {
     "assistant: a whole reply",
     "result: success",
   ]);
+  // Each answer has its own time.
+  const lines = world.sessions.getAgentSessionSDKMessages(id);
+  expect(lines.find(({ uuid }) => uuid === "q1")).toMatchObject({ _interruptedAfterMs: expect.closeTo(60_000, -4) });
+  expect(lines.find((line) => line.type === "result")?._durationMs).toBeLessThan(60_000);
 });
 
 test("nothing of a session is written once it is being deleted", async () => {

@@ -10,6 +10,8 @@ export interface WorkClock {
   elapsedMs(): number;
   /** Doesn't count the time until the person has answered. */
   leaveOut<Answer>(answer: Promise<Answer>): Promise<Answer>;
+  /** Takes off the time of an answer that a message has interrupted: the next answer has its own. */
+  takeOff(ms: number): void;
   /** `goesOn`: the run was only paused. */
   end(goesOn: boolean): void;
 }
@@ -39,6 +41,9 @@ export function startWorkClock(notePath: string, startedAt: number, isResumed = 
       } finally {
         if (--waiting === 0) leftOutMs += Date.now() - waitsSince;
       }
+    },
+    takeOff(ms) {
+      leftOutMs += ms;
     },
     end(goesOn) {
       clearInterval(timer);
