@@ -296,14 +296,16 @@ it("updates after changes by the agent and by other programs, and shows the chan
     { tools: [{ name: "edit", args: { path: "app.ts", edits: [{ oldText: "line7 = 7", newText: "line7 = 8" }] } }] },
     { text: "都改好了" },
   );
-  await lin.message("assistant").last().getByRole("button", { name: "阅读成果：notes.txt" }).click();
+  const card = lin.message("assistant").last().getByRole("button", { name: "阅读成果：notes.txt" });
+  await card.getByText(/第 \d 版 · 改动 1 处 · 最后修改 \d/).waitFor();
+  await card.click();
   await lin.button("查看改动").click();
   await reader().locator('[data-line-type="change-addition"]', { hasText: "新的一行" }).first().waitFor();
   await reader().locator('[data-line-type="context"]', { hasText: "笔记" }).first().waitFor();
   await open("app.ts");
   await lin.button("查看改动").click();
   await reader()
-    .getByText(/^\d+ 行没有改动$/)
+    .getByText(/^\d+ 行相同内容$/)
     .first()
     .waitFor();
   const code = reader().locator("[data-line]").first();

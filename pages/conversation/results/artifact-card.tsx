@@ -14,10 +14,12 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
   const { path, name, folder, kind, versions, changes, updatedAt } = artifact;
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const attachFile = useAttachFileAndFocusComposer();
+  const time = formatArtifactTime(updatedAt);
   const caption = [
     versions === undefined ? "当前版本" : `第 ${versions} 版`,
     changes === undefined ? artifactKindLabels[kind] : `改动 ${changes} 处`,
-    formatArtifactTime(updatedAt),
+    // Only the agent's versions are counted, and the person may have changed the file since.
+    versions === undefined ? time : `最后修改 ${time}`,
   ].join(" · ");
   const onDragStart = ({ dataTransfer }: DragEvent) =>
     setFileDragData(dataTransfer, [{ path, name, isDirectory: false, scope: "session" }]);

@@ -12,8 +12,9 @@ import { hashText, shiftDiffLines } from "./edit-diff.ts";
 i18n.set({
   locale: "zh-CN",
   messages: {
-    unmodifiedLines: "{count} 行没有改动",
-    unknownUnmodifiedLines: "这里可能还有没改动的内容",
+    // A diff of the agent's changes has the person's own on both sides.
+    unmodifiedLines: "{count} 行相同内容",
+    unknownUnmodifiedLines: "这里可能还有相同的内容",
     expandAll: "全部展开",
     expandLine: "显示整行",
     noNewlineAtEndOfFile: "文件末尾没有换行",
