@@ -48,7 +48,7 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
     const { channelId, modelId, sessionId } = input;
     const message = stripAttachedFiles(input.userMessage);
     if (signal?.aborted || !message) return null;
-    console.log("[Agent 标题生成] 开始生成标题:", { channelId, modelId, userMessage: message.slice(0, 50) });
+    console.log("[Agent 标题生成] 开始生成标题:", { channelId, modelId });
     const channel = findModelChannel(needs, channelId);
     if (!channel) return null;
 

@@ -55,12 +55,15 @@ function openTitles(requestTitle: () => Promise<unknown>, channel: Partial<Model
 }
 
 test("a greeting names a session only until there is something to name it after", async () => {
+  const log = vi.spyOn(console, "log");
   const requestTitle = vi.fn(async (): Promise<unknown> => "季度报告");
   using place = openTitles(requestTitle);
   expect(await place.name("你好！")).toBe("你好！");
   expect(requestTitle).not.toHaveBeenCalled();
   expect(await place.name("写季度报告")).toBe("季度报告");
   expect(await place.name("写另一份报告")).toBe("季度报告");
+  // The log stays when a session is deleted.
+  expect(JSON.stringify(log.mock.calls)).not.toContain("写季度报告");
 });
 
 test.each([
