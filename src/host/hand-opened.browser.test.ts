@@ -86,7 +86,9 @@ it("shows the window once to whoever has the address, and again after a relaunch
   await page.reload();
   expect(await answeringProcess()).toBe(program.pid);
 
+  // As after a sign-out: nobody need do anything.
   await endProgram();
+  expect(await page.getByRole("dialog").innerText()).toBe("正在等待程序重新启动…");
   program = startProgram();
   await expect.poll(() => answeringProcess().catch(() => null), { timeout: 20_000 }).toBe(program.pid);
 
