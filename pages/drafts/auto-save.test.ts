@@ -529,6 +529,32 @@ test("a new task keeps the words that are typed while it is being created", asyn
   close();
 });
 
+test("what was read before a save, or before somebody else's change, isn't shown after it", async () => {
+  const answers: ((text: string) => void)[] = [];
+  const { open: text } = await openPage(async () => {
+    const { AutoSave } = await import("./auto-save.ts");
+    return AutoSave.open<string>({
+      ...{ place: "slow", read: "旧的", typed: "旧的", pauseMs: 100, name: () => "", onFailure: () => {} },
+      write: async () => true,
+      load: () => new Promise((resolve) => answers.push(resolve)),
+    });
+  });
+  const close = text.subscribe(() => {});
+  void text.reload();
+  text.type("我的");
+  await pass(LONG);
+  answers[0]!("旧的");
+  await pass(0);
+  expect(text.value).toBe("我的");
+  void text.reload();
+  void text.reload();
+  answers[2]!(theirs);
+  answers[1]!("我的");
+  await pass(0);
+  expect(text.value).toBe(theirs);
+  close();
+});
+
 test("a field that the person has emptied stays empty after a crash", async () => {
   const id = core.create({ maxRuns: 3 });
   const page = await openPage(loadTasks);
