@@ -109,7 +109,7 @@ export function createReader(document: WordDocument) {
   function sideText(root: Element, kind: string, label: string): string[] {
     if (kind === "header" || kind === "footer") {
       const text = inOneLine(root);
-      return text ? [`${label}：${text}`] : [];
+      return text ? [`${label}：${hasPageField(root) && ONLY_PAGES.test(text) ? "页码" : text}`] : [];
     }
     const byId = new Map(childElements(root).map((note) => [attribute(note, "w:id"), note]));
     return Array.from(marks).flatMap(([node, mark]) => {
@@ -134,6 +134,13 @@ export function createReader(document: WordDocument) {
 
   return { paragraph, numbered, table, partText, sideTexts };
 }
+
+/** Such as "— 1 —" or "第 1 页，共 2 页". The numbers in the file may be old, or were only estimated. */
+const ONLY_PAGES = /^[\s\d\p{P}第共页]*$/u;
+
+const hasPageField = (part: Element) =>
+  descendants(part, "w:instrText").some(({ textContent }) => /\bPAGE\b/i.test(textContent ?? "")) ||
+  descendants(part, "w:fldSimple").some((field) => /\bPAGE\b/i.test(attribute(field, "w:instr") ?? ""));
 
 /** Returns the ids of the comments with a place in the text. Word doesn't show the others, whose words were deleted. */
 function listCommentIds({ file }: WordDocument): Set<string | undefined> {

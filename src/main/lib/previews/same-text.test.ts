@@ -116,6 +116,12 @@ const WORD: Case[] = [
     { header: `<w:hdr>${line(text("机密"))}</w:hdr>` },
   ],
   [
+    "a foot with nothing but the page's number",
+    line(text("正文")),
+    ["正文", "页脚：页码"],
+    { footer: `<w:ftr>${line(fieldOf([" PAGE "]), text(" / "), fieldOf([" NUMPAGES "], text("2")))}</w:ftr>` },
+  ],
+  [
     "a text box",
     line(
       text("甲"),
