@@ -2,7 +2,7 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
 /** True of every deleted session: the usage log only loses its records when the person clears a day. */
-export const USAGE_LOG_STAYS = "已写进“使用记录”的对话文字会留下，可以在设置里按天清除。";
+export const USAGE_LOG_STAYS = "已写进“使用记录”和“个人记忆”的文字会留下，可以在设置里清除。";
 
 /** `sessions` is undefined until they have been counted. `tasks` is the number of scheduled tasks. */
 export function describeWorkspaceDeletion(

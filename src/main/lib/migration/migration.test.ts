@@ -469,6 +469,13 @@ describe("import", () => {
     expect(readdirSync(join(folder, "own"))).toEqual([]);
   });
 
+  test("a project in a folder of the person's own says that it arrives without files", async () => {
+    await createAgentWorkspace({ name: "Own", projectRootPath: folder });
+    const { filePath } = await exportAs("personal");
+    moveTo("second");
+    expect(await importFile(filePath)).toMatchObject({ notes: ["「Own」的项目文件不在备份里，现在是一个空项目"] });
+  });
+
   test.for([
     "agents.json",
     "agent-sessions.json",

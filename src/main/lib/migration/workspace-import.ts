@@ -50,7 +50,7 @@ interface WorkspaceImport {
 export async function importWorkspace(
   job: WorkspaceImport,
 ): Promise<{ skills: number; servers: number; files: number; notes: string[] }> {
-  const { archive, entry, target } = job;
+  const { archive, entry, target, isNew } = job;
   const { skills, notes } = archive.components.includes("skills") ? await importSkills(job) : { skills: 0, notes: [] };
   const packed = await readPackedServers(archive, entry);
   const mcp = packed ? importMcp(packed, job) : { servers: 0, notes: [] };
@@ -59,6 +59,9 @@ export async function importWorkspace(
   const folder = await findPackedFiles(archive, entry);
   const hasPlace = hasManagedFilesDir(target);
   if (folder && !hasPlace) notes.push(`「${target.name}」使用自选文件夹，项目文件未导入`);
+  // A folder that the person has chosen stays where it is.
+  if (!folder && isNew && archive.components.includes("files"))
+    notes.push(`「${target.name}」的项目文件不在备份里，现在是一个空项目`);
   return { skills, servers: mcp.servers, files: folder && hasPlace ? await importFiles(folder, job) : 0, notes };
 }
 
