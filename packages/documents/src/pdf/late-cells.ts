@@ -37,6 +37,9 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
     else rows.push({ y: line.y, cells: [line] });
   }
   const late = lines.slice(end);
+  // The head and foot of a page may be written before all else.
+  const isHead = rows.length > 0 && rows.length < late.length && findBeside(late, rows).length === 0;
+  if (isHead) return [...lines.slice(0, end), ...placeLateCells(late)];
   const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
   const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
   if (!isTable || isColumn(late, rows) || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
@@ -79,12 +82,18 @@ const isBelow = (line: Line, above: Line) => {
 
 /** Whether the late lines are the next column of a paper: most lines beside them are alone, and as long as a column. */
 function isColumn(late: readonly Line[], rows: readonly Row[]): boolean {
-  const [top, bottom] = [Math.max(...late.map(({ y }) => y)), Math.min(...late.map(({ y }) => y))];
-  const beside = rows.filter(({ y }) => y <= top && y >= bottom);
+  const beside = findBeside(late, rows);
   const all = [...late, ...rows.flatMap(({ cells }) => cells)];
   const width = (rightOf(all) - leftOf(all)) * NARROWEST_COLUMN;
   const full = beside.filter(({ cells: [cell, next] }) => !next && cell!.right - cell!.left > width);
-  return full.length > beside.length / 2;
+  const isTable = beside.some(({ cells }) => cells.slice(1).some((cell) => late.some((line) => isMet(line, cell))));
+  return !isTable && full.length > beside.length / 2;
+}
+
+/** Finds the rows that aren't above or below all of the late lines. */
+function findBeside(late: readonly Line[], rows: readonly Row[]): Row[] {
+  const [top, bottom] = [Math.max(...late.map(({ y }) => y)), Math.min(...late.map(({ y }) => y))];
+  return rows.filter(({ y }) => y <= top && y >= bottom);
 }
 
 /** Most programs write a cell with all its lines, and then go on beside it. */

@@ -89,6 +89,26 @@ test("the two columns of a paper are read one after the other, also below author
     "北京\t上海\t杭州",
     ...read,
   ]);
+  const headAndFoot = [piece("期刊", 0, -40), piece("第3期", 180, -40), piece("机密", 0, 340), piece("12", 180, 340)];
+  expect(
+    layOutPage([...headAndFoot, ...text])
+      .split("\n")
+      .slice(-40),
+  ).toEqual(read);
+});
+
+test("a table with long names in its first column keeps the cells that are written after them", () => {
+  const names = ["不锈钢水龙头", "塑料软水管件", "阀门", "不锈钢三通管", "镀锌钢直管子"];
+  const page = [
+    ...[piece("品名", 0, 0), piece("说明", 100, 0)],
+    ...names.flatMap((name, index) => [
+      piece(name, 0, index * 15 + 15),
+      ...(name === "阀门" ? [piece("年底", 100, index * 15 + 15)] : []),
+    ]),
+    ...[15, 30, 60, 75].map((y) => piece("DN15 铜芯", 100, y)),
+  ];
+  const rows = names.map((name) => `${name}\t${name === "阀门" ? "年底" : "DN15 铜芯"}`);
+  expect(layOutPage(page).split("\n")).toEqual(["品名\t说明", ...rows]);
 });
 
 test("the special characters for radicals are replaced by the usual characters", () => {
