@@ -136,7 +136,7 @@ export function createReader(document: WordDocument) {
 }
 
 /** Such as "— 1 —" or "第 1 页，共 2 页". The numbers in the file may be old, or were only estimated. */
-const ONLY_PAGES = /^[\s\d\p{P}第共页]*$/u;
+const ONLY_PAGES = /^[\s\p{P}第共页]*(\d{1,4}[\s\p{P}第共页]*){0,2}$/u;
 
 const hasPageField = (part: Element) =>
   descendants(part, "w:instrText").some(({ textContent }) => /\bPAGE\b/i.test(textContent ?? "")) ||

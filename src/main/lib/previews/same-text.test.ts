@@ -122,6 +122,12 @@ const WORD: Case[] = [
     { footer: `<w:ftr>${line(fieldOf([" PAGE "]), text(" / "), fieldOf([" NUMPAGES "], text("2")))}</w:ftr>` },
   ],
   [
+    "a date beside the page's number",
+    line(text("正文")),
+    ["正文", "页脚：2026-12-29 1"],
+    { footer: `<w:ftr>${line(text("2026-12-29 "), fieldOf([" PAGE "]))}</w:ftr>` },
+  ],
+  [
     "a text box",
     line(
       text("甲"),
