@@ -43,7 +43,8 @@ export function startWorkClock(notePath: string, startedAt: number, isResumed = 
       }
     },
     takeOff(ms) {
-      leftOutMs += ms;
+      // Two messages may interrupt an answer at nearly the same time.
+      leftOutMs += Math.min(ms, elapsedMs());
     },
     end(goesOn) {
       clearInterval(timer);
