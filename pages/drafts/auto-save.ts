@@ -70,8 +70,8 @@ export class AutoSave<Value> {
   #isAsking = false;
   #isLeft = false;
   #failures = 0;
-  /** Grows with each reading and each save. */
-  #turn = 0;
+  /** Grows with each reading and each save, so that an answer is known to be old. */
+  #generation = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #keeping: ReturnType<typeof setTimeout> | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
@@ -214,9 +214,9 @@ export class AutoSave<Value> {
 
   /** Does the same after reading the stored value, unless a later reading or a save has been faster. */
   async reload(): Promise<void> {
-    const turn = ++this.#turn;
+    const generation = ++this.#generation;
     const now = await this.#way.load();
-    if (now !== undefined && turn === this.#turn) this.follow(now);
+    if (now !== undefined && generation === this.#generation) this.follow(now);
   }
 
   async #saveNow(isLast = false): Promise<SaveOutcome> {
@@ -269,7 +269,7 @@ export class AutoSave<Value> {
 
   #noteSaved(stored: Value, saved: Value): void {
     const { value } = this.#state;
-    this.#turn++;
+    this.#generation++;
     this.#failures = 0;
     this.#read = stored;
     this.#sent = undefined;

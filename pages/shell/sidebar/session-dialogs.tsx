@@ -2,7 +2,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { type FormEvent, useState } from "react";
-import { USAGE_LOG_STAYS } from "../../rules/workspace-deletion.ts";
+import { WORDS_THAT_STAY } from "../../rules/workspace-deletion.ts";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -69,7 +69,7 @@ export function RemoveSessionDialog({ session, onClose }: SessionDialogProps) {
             {session.agentCwdMode === "project"
               ? "对话和只属于这项工作的文件（例如你添加的附件）会一并删除，无法恢复。写进项目里的成果会留在项目的文件夹里，只是“查找”不再列出它们。"
               : "对话和这项工作的文件会一并删除，包括其中的成果，无法恢复。"}
-            {USAGE_LOG_STAYS}
+            {WORDS_THAT_STAY}
           </AlertDialogDescription>
         </AlertDialogHeader>
         {subSessions > 0 && (

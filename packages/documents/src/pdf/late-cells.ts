@@ -22,6 +22,30 @@ const NARROWEST_COLUMN = 0.25;
 
 /** Puts each late cell into its row. Other pages stay as they are: columns of papers are read one after the other. */
 export function placeLateCells(lines: readonly Line[]): Line[] {
+  const { begin, end, rows } = findRows(lines);
+  const late = lines.slice(end);
+  // The head and foot of a page may be written before all else.
+  const isHead = rows.length > 0 && rows.length < late.length && findBeside(late, rows).length === 0;
+  if (isHead) return [...lines.slice(0, end), ...placeLateCells(late)];
+  const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
+  const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
+  if (!isTable || isColumn(late, rows) || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
+  // Rows that consist of late cells only are found first.
+  rows.push(...findLateRows(arrange(late, rows)));
+  const placed = arrange(late, rows);
+  if (hasOtherTexts(placed, rows)) return [...lines];
+  for (const { row, height, lines: content } of placed.flatMap(partOutside)) {
+    const own = row ?? rows.find(({ y }) => isNear(y, height, content[0]!));
+    const cell = { ...joinCell(content), y: own?.y ?? height };
+    if (own) own.cells.push(cell);
+    else rows.push({ y: height, cells: [cell] });
+  }
+  rows.sort((one, other) => other.y - one.y);
+  return [...lines.slice(0, begin), ...rows.flatMap(clip)];
+}
+
+/** Reads the first table, up to the line that stands further up again. */
+function findRows(lines: readonly Line[]): { begin: number; end: number; rows: Row[] } {
   let begin = lines.findIndex((line, index) => isBeside(lines[index + 1], line));
   while (begin > 0 && lines[begin - 1]!.y > lines[begin]!.y) begin--;
   const rows: Row[] = [];
@@ -36,33 +60,21 @@ export function placeLateCells(lines: readonly Line[]): Line[] {
     else if (line.y > (near.at(-2) ?? near[0] ?? line).y) break;
     else rows.push({ y: line.y, cells: [line] });
   }
-  const late = lines.slice(end);
-  // The head and foot of a page may be written before all else.
-  const isHead = rows.length > 0 && rows.length < late.length && findBeside(late, rows).length === 0;
-  if (isHead) return [...lines.slice(0, end), ...placeLateCells(late)];
-  const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
-  const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
-  if (!isTable || isColumn(late, rows) || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
-  // Rows that consist of late cells only are found first.
-  rows.push(...findLateRows(arrange(late, rows)));
-  const placed = arrange(late, rows);
-  const without = placed.filter(({ row }) => !row);
-  const faults = without.flatMap((cell) => cell.lines.filter((line) => isBetween(line, rows)));
-  const right = rightOf(rows.flatMap(({ cells }) => cells));
-  const apart = without.flatMap((cell) => cell.lines.filter(({ left }) => left >= right)).length;
-  if (faults.length > late.length * MOST_FAULTS || apart > Math.max(late.length * MOST_FAULTS, FEW)) return [...lines];
-  const cells = placed.flatMap((cell): LateCell[] =>
-    cell.row ? [cell] : cell.lines.map((line) => ({ height: line.y, lines: [line] })),
-  );
-  for (const { row, height, lines: content } of cells) {
-    const own = row ?? rows.find(({ y }) => isNear(y, height, content[0]!));
-    const cell = { ...joinCell(content), y: own?.y ?? height };
-    if (own) own.cells.push(cell);
-    else rows.push({ y: height, cells: [cell] });
-  }
-  rows.sort((one, other) => other.y - one.y);
-  return [...lines.slice(0, begin), ...rows.flatMap(clip)];
+  return { begin, end, rows };
 }
+
+/** Whether too many of the late lines fit into no row, or stand on the right of the whole table. */
+function hasOtherTexts(placed: readonly LateCell[], rows: readonly Row[]): boolean {
+  const most = placed.flatMap(({ lines }) => lines).length * MOST_FAULTS;
+  const without = placed.flatMap(({ row, lines }) => (row ? [] : lines));
+  const right = rightOf(rows.flatMap(({ cells }) => cells));
+  const apart = without.filter(({ left }) => left >= right);
+  return without.filter((line) => isBetween(line, rows)).length > most || apart.length > Math.max(most, FEW);
+}
+
+/** What has no row keeps its lines. */
+const partOutside = (cell: LateCell): LateCell[] =>
+  cell.row ? [cell] : cell.lines.map((line) => ({ height: line.y, lines: [line] }));
 
 const isNear = (one: number, other: number, { size }: Line) => Math.abs(one - other) < size * SAME_ROW;
 
