@@ -67,11 +67,15 @@ const picture = { type: "image_url", image_url: { url: "data:" } };
 
 test.each([
   ["a stop before the first word", [user("a"), user("b")], "user"],
-  ["a stop between tools", [user("a"), calls("123456789"), result("123456789"), user("b")], "user call tool said user"],
+  [
+    "a stop between tools",
+    [user("a"), calls("123456789"), result("123456789"), user("b")],
+    "user call tool nothing user",
+  ],
   [
     "a picture that a tool has found",
     [user("a"), calls("123456789"), result("123456789"), user([picture])],
-    "user call tool said user",
+    "user call tool nothing user",
   ],
   [
     "another model's calls",
@@ -79,7 +83,7 @@ test.each([
     "user call tool call tool",
   ],
   ["a list of texts", [user([{ type: "text", text: "a" }])], "user"],
-  ["a beginning that was left out", [said("a"), user("b")], "user said user"],
+  ["a beginning that was left out", [said("a"), user("b")], "nothing said user"],
 ])("every chat template takes %s", (_what, messages, expected) => {
   const judge = (id: string) => {
     const { messages: sent } = fitRequest(served({ protocol: "openai", id }), { messages }, () => undefined);
@@ -87,9 +91,11 @@ test.each([
   };
   const { sent, refusal } = judge("mistral-small:24b");
   expect(refusal).toBeUndefined();
-  const kinds = sent.map(({ role, tool_calls }: { role: string; tool_calls?: unknown }) =>
-    tool_calls ? "call" : role === "assistant" ? "said" : role,
-  );
+  const kinds = sent.map(({ role, content, tool_calls }: { role: string; content: unknown; tool_calls?: unknown }) => {
+    if (tool_calls) return "call";
+    // What nobody has said must not read as an answer or a request.
+    return String(content).startsWith("（此处没有") ? "nothing" : role === "assistant" ? "said" : role;
+  });
   expect(kinds.join(" ")).toBe(expected);
   // Behind a relay, the maker's own server may answer.
   expect(judge("deepseek-v4-pro")).toMatchObject({ sent: messages, refusal: { status: 500 } });

@@ -3,8 +3,8 @@
 import { createHash } from "node:crypto";
 import type { ModelBody } from "./gateway.ts";
 
-/** Stand where a template expects a message of the other side. */
-const FILLERS = { assistant: "好的。", user: "请继续。" } as const;
+/** Stand where a template expects a message of the other side. They must not read as if somebody had said something. */
+const FILLERS = { assistant: "（此处没有答复）", user: "（此处没有消息）" } as const;
 
 /** `messages` are those of a request for chat completions. */
 export function makeConversationPlain(messages: readonly ModelBody[]): ModelBody[] {
