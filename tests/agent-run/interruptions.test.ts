@@ -256,9 +256,10 @@ test("a continuation that is stopped before its answer isn't asked for again wit
   };
   const continuations = () => requestText(bench.model.requests.at(-1)).split("恢复并继续").length - 1;
   await endBeforeAnswer(run("count", { onSessionId }), "pause", 1);
-  await endBeforeAnswer(resume(), "pause", 2);
-  await endBeforeAnswer(resume(), "abort", 3);
+  await endBeforeAnswer(resume({ resumeContext: "It is ten." }), "pause", 2);
+  await endBeforeAnswer(resume({ resumeContext: "It is noon." }), "abort", 3);
   expect(continuations()).toBe(1);
+  expect(requestText(bench.model.requests.at(-1))).toMatch(/^(?!.*ten).*恢复并继续.*It is noon/);
   expect(outline(await run("how many?", { resumeSessionId })).at(-2)).toBe("21.");
   expect(requestText(bench.model.requests.at(-1))).toMatch(/count.*how many/);
   expect(continuations()).toBe(0);

@@ -20,6 +20,8 @@ export interface AgentQueryData {
   initialUserMessageUuid?: string;
   /** True to continue the session's stored run instead of starting a new one. */
   durableResume?: boolean;
+  /** The time, the working folder and the like, as they are when the run goes on. */
+  resumeContext?: string;
   /** What the person has written in addition when they resumed the run. */
   resumeInstruction?: string;
   /** The messages that are already in the transcript, and aren't reported again. */

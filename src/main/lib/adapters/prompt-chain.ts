@@ -174,7 +174,9 @@ export class PromptChain {
       push(convertResultMessage(session.messages, session.sessionId, guard.getLimitResultOverride()));
       return undefined;
     }
-    return wasFinished ? this.#next() : { content: appendOutputFormat(RESUME_PROMPT) };
+    if (wasFinished) return this.#next();
+    const { resumeContext } = state.query;
+    return { content: appendOutputFormat(resumeContext ? `${RESUME_PROMPT}\n\n${resumeContext}` : RESUME_PROMPT) };
   }
 
   async #run(first: Prompt | undefined): Promise<void> {

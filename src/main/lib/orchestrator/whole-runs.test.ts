@@ -377,6 +377,7 @@ test("a run that is paused while planning comes back planning", async () => {
   await restarted.agent.resumeAgent(id, restarted.page);
   const query = restarted.adapter.queries[1]!;
   expect(query).toMatchObject({ durableResume: true, permissionMode: "plan" });
+  expect(query.resumeContext).toMatch(/当前时间[\s\S]+<working_directory>/);
   const signal = new AbortController().signal;
   const decision = await query.canUseTool!("Write", { file_path: "/tmp/a.txt" }, { signal, toolUseID: "t" });
   expect(decision.behavior).toBe("deny");

@@ -17,6 +17,7 @@ import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
 import { isCompactCommand } from "./message-text.ts";
 import { collectFacts, type QueryFacts } from "./query-facts.ts";
 import {
+  buildContext,
   buildContextualMessage,
   buildPrompt,
   buildSystemPrompts,
@@ -72,6 +73,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     prompt: buildPrompt(order, contextualMessage, hint, sessions),
     initialUserMessageUuid: message.uuid,
     ...kindOfRun(order, sessions),
+    ...(order.input.resumePending && { resumeContext: buildContext(order, facts, tools) }),
     ...(mentionedSkills.length > 0 && { skillMentions: mentionedSkills }),
     ...buildSystemPrompts(order, facts, tools, instructions, memory?.prompt),
 

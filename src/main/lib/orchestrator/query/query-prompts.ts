@@ -25,21 +25,30 @@ import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
 /** The message with all context in front of it, except for the conversation's history. */
 export function buildContextualMessage(
   order: RunOrder,
-  { cwd, specialistServers }: QueryFacts,
-  { builtin, missingServers }: QueryTools,
+  facts: QueryFacts,
+  tools: QueryTools,
   { sessions, services }: OrchestratorNeeds,
 ): string {
-  const { input, session, workspace, binding } = order;
+  const { input, session, workspace } = order;
   const message = buildMessageText(isRemembered(order) ? RESUME_PROMPT : input.userMessage, mentionsOf(order), {
     session,
     workspaceSlug: workspace?.slug,
-    collaborationAvailable: builtin.collaborationAvailable,
+    collaborationAvailable: tools.builtin.collaborationAvailable,
     messageUuid: isCompactCommand(input.userMessage) ? undefined : order.message.uuid,
     writtenAt: input.writtenAt,
     sessions,
     delegation: services.hooks.delegation,
   });
-  const context = buildDynamicContext({
+  const context = buildContext(order, facts, tools);
+  return [context, session.resumeAtMessageUuid && TAKEN_BACK, message].filter(Boolean).join("\n\n");
+}
+
+export function buildContext(
+  { workspace, binding }: RunOrder,
+  { cwd, specialistServers }: QueryFacts,
+  { missingServers }: QueryTools,
+): string {
+  return buildDynamicContext({
     workspaceName: workspace?.name,
     workspaceSlug: workspace?.slug,
     agentCwd: cwd,
@@ -47,7 +56,6 @@ export function buildContextualMessage(
     allowedMcpServerNames: binding.mcpServers && [...binding.mcpServers.names],
     missingMcpServerNames: missingServers,
   });
-  return [context, session.resumeAtMessageUuid && TAKEN_BACK, message].filter(Boolean).join("\n\n");
 }
 
 const TAKEN_BACK =
