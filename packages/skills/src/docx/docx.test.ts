@@ -16,6 +16,7 @@ import {
 } from "docx";
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { oldFileOf } from "../../../../src/main/lib/files/test-documents.ts";
 import { makePage } from "../pdf/page.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
@@ -306,6 +307,7 @@ test("the automatic numbers of paragraphs are part of the text that is read", as
 test.each<[string, Uint8Array | string, string]>([
   ["text", "只是文字", "不是完整的 .docx"],
   ["an old or locked document", new Uint8Array([0xd0, 0xcf, 0x11, 0xe0, 0, 0]), "另存为 .docx"],
+  ["a .doc file, which can be read in another way", oldFileOf("WordDocument"), "只看内容，用 read 工具"],
 ])("refuses %s", (_, content, message) => {
   expect(() => openDocument(Buffer.from(content))).toThrow(message);
 });

@@ -570,6 +570,7 @@ test("the export of a cash register becomes a table with correct totals, and unr
   ]);
   const told = [...lines, checkWorkbook(workbook, "原始")].join("\n");
   for (const part of [
+    "新建工作表“原始”：7 行数据",
     "去掉小计和合计行 1",
     "“数量”去掉了单位“件”",
     "“日期”有 1 个值认不出日期，照原样留着，如“待定”（第 4 行）",

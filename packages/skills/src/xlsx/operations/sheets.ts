@@ -7,8 +7,8 @@ import { parseCsv } from "../csv.ts";
 import { sumsWithout } from "../formula-places.ts";
 import { nameSome } from "../insert-rows.ts";
 import { deleteSheet, hideSheet, renameSheet } from "../structure.ts";
+import { findTable } from "../table.ts";
 import { dressTable } from "../table-look.ts";
-import { tableArea } from "./looks.ts";
 import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { putAll, tellTextNumbers } from "./writing.ts";
 
@@ -29,12 +29,14 @@ export const sheetOperations = [
       const sheet = workbook.addSheet(name);
       if (content.length === 0) return `新建空工作表“${name}”`;
       const whole = putAll(editing, sheet, 1, 1, content);
-      // Data from a file may have a title above the column names.
-      const area = csv === undefined ? whole : tableArea(workbook, sheet);
+      // Data from a file may have a title above the column names, and a total below.
+      const table = csv === undefined ? undefined : findTable(workbook, sheet);
+      const area = table ? { ...sheet.used!, top: table.header } : whole;
+      const count = table ? table.last - table.first + 1 : content.length - (total ? 2 : 1);
       editing.later(() => dressTable(workbook, sheet, area, total));
       const missed = others.length > 0 ? `。注意：${nameSome(others)} 跨表汇总，不含这张新表，要在公式里加上它` : "";
       const notes = missed + tellTextNumbers(workbook, sheet, whole, content);
-      return `新建工作表“${name}”：${content.length - (total ? 2 : 1)} 行数据${notes}`;
+      return `新建工作表“${name}”：${count} 行数据${notes}`;
     },
   }),
   operation("renameSheet", {
