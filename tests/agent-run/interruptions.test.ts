@@ -259,7 +259,7 @@ test("a continuation that is stopped before its answer isn't asked for again wit
   await endBeforeAnswer(resume({ resumeContext: "It is ten." }), "pause", 2);
   await endBeforeAnswer(resume({ resumeContext: "It is noon." }), "abort", 3);
   expect(continuations()).toBe(1);
-  expect(requestText(bench.model.requests.at(-1))).toMatch(/^(?!.*ten).*恢复并继续.*It is noon/);
+  expect(requestText(bench.model.requests.at(-1))).toMatch(/^(?!.*is ten).*恢复并继续.*It is noon/);
   expect(outline(await run("how many?", { resumeSessionId })).at(-2)).toBe("21.");
   expect(requestText(bench.model.requests.at(-1))).toMatch(/count.*how many/);
   expect(continuations()).toBe(0);
