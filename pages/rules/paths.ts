@@ -14,6 +14,12 @@ export function baseName(path: string): string {
   return path.split(/[/\\]/).findLast((part) => part !== "") ?? path;
 }
 
+/** The slug of the workspace in whose own folder the path lies. A folder of the person's has none. */
+export function ownerSlug(path: string): string | undefined {
+  const names = path.split(/[/\\]/);
+  return names[names.lastIndexOf("workspace-files") - 1];
+}
+
 /** Everything before the last slash. Empty for the top folder. */
 export function parentDirectory(path: string): string {
   const slashed = path.replaceAll("\\", "/");

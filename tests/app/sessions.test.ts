@@ -136,6 +136,31 @@ story("sessions are managed with mouse and keyboard, and a refused change has no
 });
 
 story(
+  "whoever deletes a project learns which works elsewhere use its files, and these lose them",
+  async ({ app, lin }) => {
+    const { page } = app;
+    const attached = () =>
+      page.evaluate(async () => {
+        const sessions = await pageBridge.listAgentSessions();
+        return sessions.find(({ title }) => title === "选蛋糕")?.attachedDirectories;
+      });
+    await page.evaluate(async () => {
+      const { slug } = await pageBridge.createAgentWorkspace("生日会");
+      const { id: sessionId } = await pageBridge.createAgentSession("选蛋糕");
+      await pageBridge.attachDirectory({ sessionId, directoryPath: await pageBridge.getWorkspaceFilesPath(slug) });
+    });
+    expect(await attached()).toHaveLength(1);
+    await lin.button("管理项目").click();
+    await lin.button("删除项目：生日会").click();
+    await page.getByText("其他项目里的“选蛋糕”还在使用它们").waitFor();
+    await lin.button("删除项目").click();
+    await lin.button("删除项目：生日会").waitFor({ state: "detached" });
+    await page.keyboard.press("Escape");
+    expect(await attached()).toBeUndefined();
+  },
+);
+
+story(
   "work that nobody has looked at since it ended or failed is marked, also after a restart",
   async ({ app, lin }) => {
     const gate = createGate(app);
@@ -147,6 +172,18 @@ story(
     gate.open();
     await lin.sees("工作已完成", "算账");
     await app.restart();
+    await lin.sees("工作已完成", "算账");
+    await lin.button("工作已完成 算账").click();
+    await lin.sees("工作当前未运行", "算账");
+
+    // Its session is still the current one, but another page covers the answer.
+    const second = createGate(app);
+    await app.service.script({ tools: second.tools }, { text: "也算好了" });
+    await lin.say("再算一次");
+    await lin.sees("工作进行中", "算账");
+    await lin.button("工具与设置").click();
+    await app.page.getByRole("menuitem", { name: "定时任务" }).click();
+    second.open();
     await lin.sees("工作已完成", "算账");
     await lin.button("工作已完成 算账").click();
     await lin.sees("工作当前未运行", "算账");

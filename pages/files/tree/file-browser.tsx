@@ -156,9 +156,14 @@ function useTreeModel(roots: FileTreeRoot[], access: FileAccess, { filterEntry }
   const version = useAtomValue(workspaceFilesVersionAtom);
   // biome-ignore lint/correctness/useExhaustiveDependencies: roots and access are compared by content
   useEffect(() => {
-    void model.reload({ roots, filterEntry, list: (path) => pageBridge.listDirectory(path, access) });
+    void model.reload({ roots, filterEntry, exists, list: (path) => pageBridge.listDirectory(path, access) });
   }, [model, JSON.stringify([roots, access]), version]);
   return model;
+}
+
+async function exists(path: string): Promise<boolean> {
+  const { directories, files } = await pageBridge.checkPathsType([path]);
+  return directories.length + files.length > 0;
 }
 
 function useReveal(model: TreeModel, show: (row: TreeRow) => void): void {

@@ -86,7 +86,11 @@ export function FileTreeItem({
           {isRecent && (
             <span role="img" aria-label="最近被Velmora修改" className="size-1.5 shrink-0 rounded-full bg-accent" />
           )}
-          {row.hasFailed && <span className="shrink-0 text-danger text-xs">加载失败</span>}
+          {entry.isGone ? (
+            <span className="shrink-0 text-danger text-xs">已不在原处</span>
+          ) : (
+            row.hasFailed && <span className="shrink-0 text-danger text-xs">加载失败</span>
+          )}
           {/* A badge for which there is no space wraps into the hidden second line, so that the name isn't cut for it.
               "刚改" is the last one to go, although it is the last one in the line. */}
           <span className="flex h-[18px] min-w-0 flex-1 flex-row-reverse flex-wrap content-start justify-end gap-1 overflow-hidden before:order-first before:-ml-1 before:h-full">

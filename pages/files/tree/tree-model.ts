@@ -12,10 +12,14 @@ export interface FileTreeRoot {
   /** Whether the root itself is a row. Otherwise its content is shown at the top level. */
   showSelf?: boolean;
   isDirectory?: boolean;
+  /** Shown instead of the last name of the path. */
+  name?: string;
 }
 
 export interface FileTreeEntry extends FileDragEntry {
   rootPath: string;
+  /** Whether this root was deleted or moved by another program. */
+  isGone?: boolean;
 }
 
 export interface TreeRow {
@@ -43,6 +47,8 @@ export interface TreeView {
 export interface TreeSource {
   roots: readonly FileTreeRoot[];
   list(path: string): Promise<DirectoryEntry[]>;
+  /** Asked for roots that are rows. */
+  exists(path: string): Promise<boolean>;
   filterEntry?(entry: FileTreeEntry): boolean;
 }
 
@@ -62,7 +68,7 @@ const SECOND_LOOK_MS = 800;
 export const keyOf = ({ rootPath, path }: { rootPath: string; path: string }) => `${rootPath}\0${path}`;
 
 export class TreeModel {
-  #source: TreeSource = { roots: [], list: async () => [] };
+  #source: TreeSource = { roots: [], list: async () => [], exists: async () => true };
   #top: FileTreeEntry[] = [];
   #listings = 0;
   #reloading: Promise<void> = Promise.resolve();
@@ -129,9 +135,15 @@ export class TreeModel {
   }
 
   async #listTop(): Promise<void> {
-    const { roots, list, filterEntry = () => true } = this.#source;
-    const rowsOf = async ({ path, scope, showSelf, isDirectory = true }: FileTreeRoot) => {
-      const entries = showSelf ? [{ path, name: baseName(path) || path, isDirectory }] : await list(path);
+    const { roots, list, exists, filterEntry = () => true } = this.#source;
+    const rowsOf = async ({
+      path,
+      scope,
+      showSelf,
+      isDirectory = true,
+      name = baseName(path) || path,
+    }: FileTreeRoot) => {
+      const entries = showSelf ? [{ path, name, isDirectory, isGone: !(await exists(path)) }] : await list(path);
       return entries.map((entry) => ({ ...entry, scope, rootPath: path }));
     };
     try {
@@ -176,9 +188,9 @@ export class TreeModel {
       for (const entry of entries) {
         const key = keyOf(entry);
         const { isOpen = false, hasFailed = false, children } = (entry.isDirectory && this.#folders.get(key)) || {};
-        const row = { key, index: rows.length, depth, parent, entry, isOpen, hasFailed };
+        const row = { key, index: rows.length, depth, parent, entry, isOpen: isOpen && !entry.isGone, hasFailed };
         rows.push(row);
-        if (!isOpen || !children) continue;
+        if (!row.isOpen || !children) continue;
         const mark = { key: `${key}\0`, index: rows.length, depth: depth + 1, parent: row, isOpen: false };
         if (children.length === 0) rows.push({ ...row, ...mark, isEmptyMark: true });
         add(children, depth + 1, row);

@@ -10,7 +10,7 @@ async function openTree(disk: Record<string, string[] | Error | Promise<string[]
     if (names instanceof Error) throw names;
     return names.map((name) => ({ name, path: `${folder}/${name.replace("/", "")}`, isDirectory: name.endsWith("/") }));
   };
-  await model.reload({ roots: [{ path: "/p", scope: "project" }], list });
+  await model.reload({ roots: [{ path: "/p", scope: "project" }], list, exists: async (path) => path in disk });
   const row = (path: string) => model.getView().rows.find(({ entry }) => entry.path === path)!;
   const shown = () => model.getView().rows.map(({ entry, isEmptyMark }) => (isEmptyMark ? "(empty)" : entry.path));
   return { model, row, shown };
@@ -50,6 +50,18 @@ test("a folder that can't be listed isn't shown as empty, and a late response do
   late.resolve(["old"]);
   await opening;
   expect([shown(), row("/p/a").hasFailed]).toEqual([["/p/a", "/p/a/new"], false]);
+});
+
+test("an attached folder that was deleted isn't shown as empty", async () => {
+  const model = new TreeModel();
+  const root = { path: "/资料", scope: "session" as const, showSelf: true };
+  const source = { roots: [root], list: async () => [], exists: async () => true };
+  await model.reload(source);
+  const entry = () => model.getView().rows[0]!.entry;
+  await model.setOpen(entry(), true);
+  expect([model.getView().rows.length, entry().isGone]).toEqual([2, false]);
+  await model.reload({ ...source, exists: async () => false });
+  expect([model.getView().rows.length, entry().isGone]).toEqual([1, true]);
 });
 
 test("entries inside a selected folder aren't handled twice", () => {

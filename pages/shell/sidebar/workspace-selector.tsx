@@ -4,7 +4,7 @@ import { Folder, FolderPlus, GripVertical, PencilLine, Plus, Trash2 } from "luci
 import { type DragEvent, type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 import { type DropSide, dropSideAt, moveBeside } from "../../rules/drop-order.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
-import { describeWorkspaceDeletion } from "../../rules/workspace-deletion.ts";
+import { describeWorkspaceDeletion, usersElsewhere } from "../../rules/workspace-deletion.ts";
 import { automationsAtom } from "../../state/automations.ts";
 import { workspaceListHeightAtom } from "../../state/layout.ts";
 import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -149,9 +149,13 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
 }
 
 function DeletionWarning({ workspace }: { workspace: AgentWorkspace }) {
-  const sessions = useAtomValue(agentSessionsAtom).filter(({ workspaceId }) => workspaceId === workspace.id).length;
+  const all = useAtomValue(agentSessionsAtom);
+  const sessions = all.filter(({ workspaceId }) => workspaceId === workspace.id).length;
+  const users = usersElsewhere(workspace, all).map(({ title }) => title);
   const tasks = useAtomValue(automationsAtom).filter(({ workspaceId }) => workspaceId === workspace.id).length;
-  return <AlertDialogDescription>{describeWorkspaceDeletion(workspace, sessions, tasks)}</AlertDialogDescription>;
+  return (
+    <AlertDialogDescription>{describeWorkspaceDeletion(workspace, sessions, tasks, users)}</AlertDialogDescription>
+  );
 }
 
 interface WorkspaceRowProps {

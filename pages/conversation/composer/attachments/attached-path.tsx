@@ -1,11 +1,8 @@
 // One attached file or folder, as a chip above the composer.
-import { useAtomValue } from "jotai";
 import { FolderInput, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
-import { baseName } from "../../../rules/paths.ts";
 import { useOpenFilePreview } from "../../../state/open-file.ts";
-import { workspacesAtom } from "../../../state/sessions.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { runAttachmentStep } from "./attachment-step.ts";
@@ -19,10 +16,9 @@ interface AttachedPathProps {
 
 /** `onOpenList` opens the list of attachments. A click on a folder does this, because folders have no preview. */
 export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPathProps & { onOpenList(): void }) {
-  const { path, kind } = attached;
+  const { path, kind, name } = attached;
   const { workspace, basePaths, detach, saveToWorkspace } = useSessionAttachments(sessionId);
   const openFilePreview = useOpenFilePreview();
-  const name = useWorkspaceName(path) ?? baseName(path);
   const open = () => openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths });
   const remove = () => void runAttachmentStep(() => detach(path, kind, "session"));
   const copy = kind === "file" && workspace && (() => void runAttachmentStep(() => saveToWorkspace(path)));
@@ -48,13 +44,6 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
       <SmallButton label={`移除附件引用：${name}`} hint="移除引用，保留原文件" icon={<X />} onClick={remove} />
     </span>
   );
-}
-
-/** Returns the workspace's name if the path is its own folder, which is named "workspace-files" in every workspace. */
-function useWorkspaceName(path: string): string | undefined {
-  const parts = path.split(/[/\\]/);
-  const slug = parts.at(-1) === "workspace-files" ? parts.at(-2) : undefined;
-  return useAtomValue(workspacesAtom).find((workspace) => workspace.slug === slug)?.name;
 }
 
 interface SmallButtonProps {

@@ -71,7 +71,13 @@ export default function AttachmentTrees({
     />
   );
   const attached = paths.map(
-    ({ path, kind }): FileTreeRoot => ({ path, scope: "session", showSelf: true, isDirectory: kind === "folder" }),
+    ({ path, kind, name }): FileTreeRoot => ({
+      path,
+      name,
+      scope: "session",
+      showSelf: true,
+      isDirectory: kind === "folder",
+    }),
   );
   return (
     <div

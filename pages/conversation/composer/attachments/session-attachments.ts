@@ -3,12 +3,12 @@ import type { FilePickResult, FileUpload } from "@velmora/shared/types/files.ts"
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { MAX_ATTACHMENT_BYTES } from "../../../rendering/parts/attachment-files.ts";
-import { baseName } from "../../../rules/paths.ts";
+import { baseName, ownerSlug } from "../../../rules/paths.ts";
 import { setMember } from "../../../state/collections.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import { placeInSession, placeInWorkspace } from "../../../state/placed-files.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
-import { draftSessionIdsAtom } from "../../../state/sessions.ts";
+import { draftSessionIdsAtom, workspacesAtom } from "../../../state/sessions.ts";
 import { sessionFoldersAtomFamily } from "../../folders.ts";
 
 export type PathKind = "file" | "folder";
@@ -16,15 +16,23 @@ export type PathKind = "file" | "folder";
 export interface AttachedPath {
   path: string;
   kind: PathKind;
+  /** The workspace's name for its own folder, which is named "workspace-files" in every workspace. */
+  name: string;
 }
 
 /** All attached paths without duplicates, folders first. */
 export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
   atom((get): AttachedPath[] => {
     const { sessionFolders, sessionFiles } = get(sessionFoldersAtomFamily(sessionId));
+    const workspaces = get(workspacesAtom);
+    const attached = (kind: PathKind) => (path: string) => {
+      const name = baseName(path);
+      const owner = name === "workspace-files" && workspaces.find(({ slug }) => slug === ownerSlug(path));
+      return { path, kind, name: owner ? owner.name : name };
+    };
     return [
-      ...sessionFolders.map((path) => ({ path, kind: "folder" as const })),
-      ...sessionFiles.filter((path) => !sessionFolders.includes(path)).map((path) => ({ path, kind: "file" as const })),
+      ...sessionFolders.map(attached("folder")),
+      ...sessionFiles.filter((path) => !sessionFolders.includes(path)).map(attached("file")),
     ];
   }),
 );

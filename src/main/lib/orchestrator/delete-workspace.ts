@@ -6,6 +6,7 @@ import { workspaceHolder } from "../tools/mcp-config.ts";
 import type { McpServers } from "../tools/mcp-tools.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
 
 type DeletionNeeds = SessionDeletionNeeds & { hooks: RunHooks; mcpServers: McpServers };
@@ -17,6 +18,8 @@ const STEPS: readonly ((workspace: AgentWorkspace, needs: DeletionNeeds) => unkn
   ({ id }, needs) => needs.hooks.deleteWorkspaceAutomations(id),
   ({ slug }, { mcpServers }) => mcpServers.release(workspaceHolder(slug)),
   ({ id }) => deleteAgentWorkspace(id),
+  // Sessions that were moved out of the workspace were still using its files.
+  ({ slug }, { agents }) => agents.sessions.detachDeletedFolder(workspacePath(slug)),
 ];
 
 export async function deleteWorkspaceWithSessions(workspaceId: string, needs: DeletionNeeds): Promise<void> {

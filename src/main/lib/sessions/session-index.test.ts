@@ -191,6 +191,9 @@ test("the care of the whole index changes only what it is for", () => {
   expect(sessions.cleanupStaleAttachedPaths()).toBe(2);
   expect(sessions.getAgentSessionMeta("old")).toMatchObject({ attachedDirectories: [sessions.root] });
   expect(sessions.getAgentSessionMeta("old")?.attachedFiles).toBeUndefined();
+  vi.setSystemTime(10 * DAY);
+  sessions.detachDeletedFolder(sessions.root);
+  expect(sessions.getAgentSessionMeta("old")).toMatchObject({ attachedDirectories: undefined, updatedAt: 9 * DAY });
 });
 
 test("sessions of the team edition keep what they are bound to", () => {

@@ -94,6 +94,11 @@ export interface SessionIndex {
   autoArchiveAgentSessions(daysThreshold: number, waits: (sessionId: string) => boolean): number;
   markRunningDelegationsAsInterrupted(): number;
   cleanupStaleAttachedPaths(): number;
+  /**
+   * Removes what is attached from a folder that the program has deleted, such as that of the workspace from which a
+   * session was moved.
+   */
+  detachDeletedFolder(folder: string): void;
 }
 
 export interface CreateSessionInput {

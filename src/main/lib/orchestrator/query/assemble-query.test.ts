@@ -86,27 +86,30 @@ test("the memory knows what the person has asked for, also when the run was inte
   expect(said.slice(1)).toEqual([["remember my name"], ["remember my name"]]);
 });
 
-test("a run works where its session says, and forgets a worktree that is gone", async () => {
+test("a run works where its session says, and doesn't offer what is gone", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
+  const data = join(world.root, "data");
+  mkdirSync(data);
+  writeFileSync(join(data, "b.txt"), "");
   const outside = world.newSession();
   expect((await queryFor(world, outside, "go")).cwd).toBe(homedir());
 
   const id = world.newSession({ workspaceId: WORKSPACE.id });
   const activeWorktree = { path: "/gone", mainRepoRoot: "/repo", branch: "b", selectedAt: 1 };
-  world.sessions.updateAgentSessionMeta(id, { activeWorktree, attachedFiles: ["/data/a.txt", "/data/b.txt"] });
-  const query = await queryFor(world, id, "go", { additionalDirectories: ["/extra"] });
+  world.sessions.updateAgentSessionMeta(id, {
+    activeWorktree,
+    attachedFiles: ["a.txt", "b.txt"].map((name) => join(data, name)),
+  });
+  const query = await queryFor(world, id, "go", { additionalDirectories: ["/gone"] });
   const files = join(world.root, "agent-workspaces/site/workspace-files");
   expect(query.cwd).toBe(files);
-  expect(query.additionalDirectories).toEqual([
-    "/extra",
-    join(world.root, "agent-workspaces/site", id),
-    "/data",
-    files,
-  ]);
+  expect(query.additionalDirectories).toEqual(["/gone", join(world.root, "agent-workspaces/site", id), data, files]);
   const { directories } = query.systemPromptSections!;
-  expect(directories).toContain('<directory index="3">/data</directory>');
-  expect(directories).toContain("第 2 个是本会话自己的目录");
-  expect(directories).toContain("<attachment>/data/b.txt</attachment>");
+  expect(directories).toContain(`<directory index="2">${data}</directory>`);
+  expect(directories).toContain("第 1 个是本会话自己的目录");
+  expect(directories).toContain(`  <attachment>${data}/b.txt</attachment>`);
+  expect(directories!.match(/.*a\.txt.*/g)).toEqual([`  <missing_attachment>${data}/a.txt</missing_attachment>`]);
+  expect(directories).not.toContain("/gone");
   expect(query.runtimeEnv?.env).toMatchObject({
     VELMORA_SESSION_ID: id,
     VELMORA_WORKSPACE_SLUG: "site",
@@ -121,10 +124,10 @@ test("the folder of the project that a work was moved from isn't told as an atta
   const old = { ...WORKSPACE, id: "old", name: "旧项目", slug: "old" };
   writeWorkspaces([WORKSPACE, old]);
   const left = join(world.root, "agent-workspaces/old/workspace-files");
-  const id = world.newSession({ workspaceId: WORKSPACE.id, initial: { attachedDirectories: [left, "/data"] } });
+  const id = world.newSession({ workspaceId: WORKSPACE.id, initial: { attachedDirectories: [left, world.root] } });
   const { directories } = (await queryFor(world, id, "go")).systemPromptSections!;
   expect(directories).toContain(` project="旧项目">${left}</directory>`);
-  expect(directories!.match(/<attachment>.*/g)).toEqual(["<attachment>/data</attachment>"]);
+  expect(directories!.match(/<attachment>.*/g)).toEqual([`<attachment>${world.root}</attachment>`]);
 });
 
 test("limits, modes and the context of a scheduled task reach the run", async () => {
@@ -231,6 +234,6 @@ test("only complete MCP servers that are switched on are connected", () => {
     remote: { type: "http", url: "https://example.com", headers: { X: "1" }, required: false },
   });
   expect(Object.keys(buildMcpServers({ a: stdio, b: stdio }, { allowedNames: new Set(["b"]) }))).toEqual(["b"]);
-  expect(buildPiAdditionalDirectoriesPrompt(["/a<b>&"])).toContain("/a&lt;b&gt;&amp;");
+  expect(buildPiAdditionalDirectoriesPrompt([], ["/a<b>&"])).toContain("/a&lt;b&gt;&amp;");
   expect(buildPiAdditionalDirectoriesPrompt([])).toBe("");
 });

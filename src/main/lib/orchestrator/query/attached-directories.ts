@@ -1,9 +1,11 @@
 // The folders that a run may reach besides its working folder, what the person has attached, and how the model is told
 // of both.
+import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
 import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../../workspaces/attached-paths.ts";
 import { getWorkspaceFilesPath, listAgentWorkspaces } from "../../workspaces/workspace-index.ts";
@@ -48,20 +50,27 @@ export function collectAttachments({ session, workspace }: Attaching): string[] 
   ];
 }
 
-/** Goes to the end of the system prompt. */
+const ABOUT_DIRECTORIES = [
+  "这些目录已由Velmora授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
+  "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
+];
+
+/** Goes to the end of the system prompt. It doesn't offer what the person has deleted or moved since. */
 export function buildPiAdditionalDirectoriesPrompt(
-  directories: readonly string[],
-  attachments: readonly string[] = [],
+  allowed: readonly string[],
+  attached: readonly string[] = [],
   { session, workspace }: Attaching = {},
 ): string {
-  if (directories.length === 0) return "";
+  const directories = allowed.filter(isThere);
+  const attachments = attached.filter(isThere);
+  const gone = attached.filter((path) => !attachments.includes(path));
+  if (directories.length + gone.length === 0) return "";
   const others = listAgentWorkspaces().filter(({ id }) => id !== workspace?.id);
   const owners = directories.map((path) => others.find(({ slug }) => getWorkspaceFilesPath(slug) === path)?.name);
   const own = workspace && session ? directories.indexOf(getAgentSessionWorkspacePath(workspace.slug, session.id)) : -1;
   return [
     "\n\n<attached_directories>",
-    "这些目录已由Velmora授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
-    "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
+    ...(directories.length > 0 ? ABOUT_DIRECTORIES : []),
     ...(own >= 0 ? [`第 ${own + 1} 个是本会话自己的目录：草稿、临时脚本和中间文件放在那里，不要放进项目。`] : []),
     ...(owners.some(Boolean)
       ? ["标有 project 的目录属于另一个项目。本工作若是从那里移来的，此前写的文件仍在那里，可以直接继续修改。"]
@@ -72,6 +81,11 @@ export function buildPiAdditionalDirectoriesPrompt(
     }),
     ...(attachments.length > 0 ? ["用户附上了这些文件和文件夹。他说到附件或“这个文件”时，指的就是它们："] : []),
     ...attachments.map((path) => `  <attachment>${escapeMarkup(path)}</attachment>`),
+    ...(gone.length > 0 ? ["他附上的这些现在已经不在原处（可能被移动或删除）："] : []),
+    ...gone.map((path) => `  <missing_attachment>${escapeMarkup(path)}</missing_attachment>`),
     "</attached_directories>",
   ].join("\n");
 }
+
+/** Places on other computers aren't looked at, since one that doesn't answer would hold the core. */
+const isThere = (path: string) => isNetworkPath(path) || existsSync(path);
