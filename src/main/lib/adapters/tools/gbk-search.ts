@@ -1,6 +1,7 @@
 // Lets the agent's "grep" search files in the older Chinese character set GBK too. The search program reads all files
-// as UTF-8, so it finds no Chinese word in them, although "read" shows their text. Documents it can't search at all:
-// they are named where nothing was found, and for Chinese words always, since these mostly stand in documents.
+// as UTF-8, so it finds no Chinese word in them, although "read" shows their text, and garbles the lines that it finds by
+// other words. Documents it can't search at all: they are named where nothing was found, and for Chinese words always,
+// since these mostly stand in documents.
 import { isUtf8 } from "node:buffer";
 import { execFile } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
@@ -8,6 +9,7 @@ import { dirname, join, relative } from "node:path";
 import { rgPath } from "@vscode/ripgrep";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import { isDocument } from "../../files/document-text.ts";
+import { decodeText } from "../../files/plain-text.ts";
 import { resolveToolPath } from "./tool-path.ts";
 
 interface Search {
@@ -20,8 +22,13 @@ interface Search {
 }
 
 const NOTHING = "No matches found";
+const GARBLED = "\uFFFD";
+/** "a.csv:3: text", or with hyphens for a line beside a match. */
+const FOUND_LINE = /^((.+?)([:-])(\d+)\3) /;
 const DEFAULT_LIMIT = 100;
 const LONGEST_LINE = 500;
+/** Of a file whose lines are read again. */
+const LARGEST_BYTES = 50_000_000;
 /** Of documents that weren't searched. */
 const MOST_NAMED = 10;
 
@@ -34,14 +41,41 @@ export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
       const search = input as Search;
       const place = resolveToolPath(search.path ?? ".", cwd);
       const isChinese = /\P{ASCII}/u.test(search.pattern);
-      const found = isChinese ? await findInGbk(search, place, signal) : [];
-      const text = result.content.flatMap((part) => (part.type === "text" && part.text !== NOTHING ? part.text : []));
+      const said = result.content.flatMap((part) => (part.type === "text" && part.text !== NOTHING ? part.text : []));
+      const text = await mendLines(
+        said.flatMap((part) => part.split("\n")),
+        place,
+      );
+      const inGbk = isChinese ? await findInGbk(search, place, signal) : [];
+      const found = inGbk.filter((line) => !text.includes(line));
       const isNothing = text.length + found.length === 0;
       const documents = isNothing || isChinese ? await nameDocuments(search, place, signal) : [];
       const more = [...(isNothing ? [NOTHING] : found), ...documents];
-      return more.length > 0 ? { ...result, content: [{ type: "text", text: [...text, ...more].join("\n") }] } : result;
+      return { ...result, content: [{ type: "text", text: [...text, ...more].join("\n") }] };
     },
   };
+}
+
+/** Takes lines with garbled characters from their files once more. */
+async function mendLines(lines: readonly string[], place: string): Promise<string[]> {
+  const texts = new Map<string, string[]>();
+  const mended: string[] = [];
+  for (const line of lines) {
+    const [, start, file, , number] = (line.includes(GARBLED) && FOUND_LINE.exec(line)) || [];
+    if (file && !texts.has(file)) texts.set(file, await readLines(join(await folderOf(place), file)));
+    const text = file && texts.get(file)?.[Number(number) - 1];
+    mended.push(text ? `${start} ${text.slice(0, LONGEST_LINE)}` : line);
+  }
+  return mended;
+}
+
+/** Nothing of a file that is gone or large, so that its lines stay as they were found. */
+async function readLines(file: string): Promise<string[]> {
+  const size = await stat(file).then(
+    (info) => info.size,
+    () => Number.POSITIVE_INFINITY,
+  );
+  return size > LARGEST_BYTES ? [] : decodeText(await readFile(file)).split(/\r?\n/);
 }
 
 /** Those in which the words may stand nevertheless. */
@@ -54,8 +88,10 @@ async function nameDocuments({ glob }: Search, place: string, signal?: AbortSign
   return [`[grep 只搜索纯文本，没有搜索这些文档，要用 read 查看：${named.join("、")}${rest}]`];
 }
 
+const folderOf = async (place: string) => ((await stat(place)).isDirectory() ? place : dirname(place));
+
 async function startOf(place: string, glob: string | undefined) {
-  const folder = (await stat(place)).isDirectory() ? place : dirname(place);
+  const folder = await folderOf(place);
   const options = ["--no-config", "--hidden", ...(glob ? ["--glob", glob.replace(/^(!?)(?:\.\/)+/, "$1")] : [])];
   return { folder, target: relative(folder, place) || ".", options };
 }

@@ -112,11 +112,18 @@ test("a Chinese word is found in files of either character set, once each", asyn
   await writeFile(join(folder, "gbk.csv"), Buffer.from("d0d5c3fb2cb3c7cad00a410a", "hex"));
   await writeFile(join(folder, "utf8.csv"), "城市\n姓名\n");
   const loop = await loadAgentLoop(folder);
-  const grep = buildBuiltinToolDefinitions(loop, folder).find(({ name }) => name === "grep")!;
-  const search = async (input: object) => ((await call(grep, input)).content[0] as { text: string }).text;
+  const tools = buildBuiltinToolDefinitions(loop, folder);
+  const use = async (tool: string, input: object) =>
+    ((await call(tools.find(({ name }) => name === tool)!, input)).content[0] as { text: string }).text;
+  const search = (input: object) => use("grep", input);
   expect(await search({ pattern: "城市" })).toBe("utf8.csv:1: 城市\ngbk.csv:1: 姓名,城市");
   expect(await search({ pattern: "城.", path: "gbk.csv" })).toBe("gbk.csv:1: 姓名,城市");
+  expect(await search({ pattern: ",|市$", path: "gbk.csv" })).toBe("gbk.csv:1: 姓名,城市");
+  expect(await search({ pattern: "A", path: "gbk.csv", context: 1 })).toBe("gbk.csv-1- 姓名,城市\ngbk.csv:2: A");
   expect(await search({ pattern: "没有" })).toBe("No matches found");
+  // The shell's own programs can't know it.
+  expect(await use("read", { path: "gbk.csv" })).toMatch(/^姓名,城市\nA\n\n\[这个文件是 GBK 编码/);
+  expect(await use("read", { path: "utf8.csv" })).toBe("城市\n姓名\n");
 });
 
 test.each([
