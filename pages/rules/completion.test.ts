@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { describeCompletion, endToRemindOf, isViewingSession } from "./completion.ts";
+import { describeCompletion, endToRemindOf } from "./completion.ts";
 
 it.each([
   ["a finished session", {}, undefined, false, "success"],
@@ -13,21 +13,6 @@ it.each([
   ["a delegated session", { hasFailed: true }, { sourceDelegationId: "d" }, false, null],
 ])("decides whether to notify of the end of %s: %#", (_case, completion, session, hasStreamError, end) => {
   expect(endToRemindOf({ completion, session, hasStreamError })).toBe(end);
-});
-
-it("knows whether somebody is looking at a session", () => {
-  const tabs = [{ id: "__preview__:a", type: "preview" as const, sessionId: "a", title: "" }];
-  const look = {
-    tabs,
-    activeTabId: "__preview__:a",
-    currentAgentSessionId: "b",
-    sessionId: "a",
-    documentHasFocus: true,
-  };
-  expect(isViewingSession(look)).toBe(true);
-  expect(isViewingSession({ ...look, documentHasFocus: false })).toBe(false);
-  expect(isViewingSession({ ...look, sessionId: "b" })).toBe(false);
-  expect(isViewingSession({ ...look, activeTabId: null, sessionId: "b" })).toBe(true);
 });
 
 it.each([

@@ -1,7 +1,6 @@
 // What happens at the end of a run: who is notified, and with which text.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamCompletePayload } from "@velmora/shared/types/agent-stream.ts";
-import type { TabEntry } from "./tabs.ts";
 
 type Completion = Pick<
   AgentStreamCompletePayload,
@@ -25,19 +24,6 @@ export function endToRemindOf(input: {
   if (stoppedByUser || backgroundTasksPending || resultSubtype === "paused" || !isNotifiableCompletion(input))
     return null;
   return hasFailed || hasStreamError || resultSubtype !== "success" ? "failure" : "success";
-}
-
-export function isViewingSession(input: {
-  tabs: TabEntry[];
-  activeTabId: string | null;
-  currentAgentSessionId: string | null;
-  sessionId: string;
-  documentHasFocus: boolean;
-}): boolean {
-  if (!input.documentHasFocus) return false;
-  const active = input.tabs.find((tab) => tab.id === input.activeTabId);
-  if (!active) return input.currentAgentSessionId === input.sessionId;
-  return (active.type === "agent" || active.type === "preview") && active.sessionId === input.sessionId;
 }
 
 const END_TEXTS: Record<string, string> = {

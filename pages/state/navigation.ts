@@ -1,7 +1,8 @@
 // The visible page of the window, and the open dialogs. The pages have no URLs.
 import type { ReportContext } from "@velmora/shared/types/issue-report.ts";
 import { atom } from "jotai";
-import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR } from "./automations.ts";
+import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR, isAutomationEditorOpenAtom } from "./automations.ts";
+import { activeTabAtom } from "./tabs.ts";
 
 export type MainView =
   "conversations" | "personal-agents" | "workspace-skills" | "workflows" | "automations" | "agent-skills";
@@ -68,6 +69,14 @@ export const preferencesOpenAtom = atom(false);
 export const preferencesSectionAtom = atom("channels");
 /** The visible page, or null for the tiles. */
 export const preferencesPageAtom = atom<string | null>(null);
+
+/** The session whose conversation is visible, or null if another page, a file or the preferences cover it. */
+export const sessionInSightAtom = atom((get) => {
+  const isCovered =
+    get(mainViewAtom) !== "conversations" || get(isAutomationEditorOpenAtom) || get(preferencesOpenAtom);
+  const tab = get(activeTabAtom);
+  return !isCovered && tab?.type === "agent" ? tab.sessionId : null;
+});
 
 /** Opens the preferences with the tiles or with a page. */
 export const openPreferencesAtom = atom(null, (_get, set, section: string = "general", page: string | null = null) => {

@@ -26,13 +26,12 @@ export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) =
   void set(settingAtom("agentWorkspaceId"), workspaceId);
 });
 
-/** Updates what depends on the active tab: the current session and workspace, and whether the session was seen. */
+/** Updates what depends on the active tab: the current session and workspace. */
 export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) => {
   set(currentConversationIdAtom, tab?.type === "chat" ? tab.sessionId : null);
   if (!tab || tab.type === "chat") return set(currentAgentSessionIdAtom, null);
   if (tab.id === SCRATCH_TAB_ID) return;
   set(currentAgentSessionIdAtom, tab.sessionId);
-  set(unviewedCompletionsAtom, (ids) => setMember(ids, tab.sessionId, false));
   const workspaceId = get(sessionsByIdAtom).get(tab.sessionId)?.workspaceId;
   if (workspaceId && workspaceId !== get(currentWorkspaceIdAtom)) set(selectWorkspaceAtom, workspaceId);
 });

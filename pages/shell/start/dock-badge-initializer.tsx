@@ -2,9 +2,10 @@ import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { steadyAtom } from "../../state/cells.ts";
 import { setMember } from "../../state/collections.ts";
+import { sessionInSightAtom } from "../../state/navigation.ts";
 import { notificationsEnabledAtom } from "../../state/preferences.ts";
 import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../../state/runs.ts";
-import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom } from "../../state/sessions.ts";
 
 /** The sessions that the core still takes for news, although the person has looked at them since. */
 const seenEndsAtom = steadyAtom(
@@ -17,7 +18,7 @@ const seenEndsAtom = steadyAtom(
 
 /**
  * Shows the number of sessions that are waiting for the person on the program's icon, and marks a session as seen when
- * it is opened.
+ * its conversation is visible.
  */
 export function DockBadgeInitializer() {
   const isEnabled = useAtomValue(notificationsEnabledAtom);
@@ -34,10 +35,10 @@ export function DockBadgeInitializer() {
     }
   }, [seen]);
 
-  const sessionId = useAtomValue(currentAgentSessionIdAtom);
+  const sessionId = useAtomValue(sessionInSightAtom);
   const [unviewed, setUnviewed] = useAtom(unviewedCompletionsAtom);
   const isNews = sessionId !== null && unviewed.has(sessionId);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when the open session has news
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when the visible session has news
   useEffect(() => {
     const markSeen = () => {
       if (sessionId && document.hasFocus()) setUnviewed((ids) => setMember(ids, sessionId, false));
