@@ -5,6 +5,7 @@ import type { OfficePackage } from "../office-package.ts";
 import { hasResult, readValue, shownText } from "./cell-value.ts";
 import { type Cell, type Row, RowReader } from "./cells.ts";
 import { formatCodeOf } from "./formats.ts";
+import { FormulaList } from "./formula-list.ts";
 import { shownFormula } from "./formulas.ts";
 import { readNotes } from "./notes.ts";
 import { TextReader } from "./texts.ts";
@@ -16,6 +17,8 @@ export interface ShownSheet {
   rows(): AsyncGenerator<ShownRow>;
   /** Comments, text boxes and charts. After all rows, also what is printed above and below the pages. */
   notes(): Promise<string[]>;
+  /** After all rows: the formulas of the cells that were read. */
+  formulas: FormulaList;
 }
 
 export interface ShownRow {
@@ -61,11 +64,13 @@ export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
       const part = relations.find((relation) => relation.id === id)?.target;
       if (!part || !book.has(part)) return [];
       const heads = new Set<string>();
+      const formulas = new FormulaList();
       async function* rows() {
         for await (const [number, { cells }] of readRows(book, part!, heads)) {
           const shown: string[] = [];
           for (const [column, cell] of cells) {
             if (column > LAST_COLUMN) continue;
+            if (cell.formula) formulas.add(number, column, cell.formula);
             const isOpen = cell.formula && (!hasResult(cell) || (areZerosOpen && cell.value === "0"));
             const text = isOpen ? await workOut(name, number, column, cell) : textOf(cell);
             if (text) shown[column - 1] = text;
@@ -75,7 +80,7 @@ export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
         }
       }
       const notes = async () => [...(await readNotes(book, part)), ...heads];
-      return { name, isHidden: /hidden$/i.test(state), rows, notes };
+      return { name, isHidden: /hidden$/i.test(state), rows, notes, formulas };
     });
 }
 

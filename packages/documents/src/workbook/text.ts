@@ -1,5 +1,5 @@
 // The text of a workbook. Each sheet begins with its name, and has one line per row and a tab between columns, even if they
-// are empty.
+// are empty. Its formulas follow at the end.
 import { OfficePackage } from "../office-package.ts";
 import { readSheets, type ShownSheet } from "./shown-sheets.ts";
 
@@ -13,7 +13,7 @@ export async function workbookText(bytes: Uint8Array): Promise<string> {
   return texts.join("\n\n");
 }
 
-async function writeSheet({ name, isHidden, rows, notes }: ShownSheet): Promise<string> {
+async function writeSheet({ name, isHidden, rows, notes, formulas }: ShownSheet): Promise<string> {
   const lines = [`## ${name}${isHidden ? "（已隐藏）" : ""}`];
   for await (const { texts } of rows())
     lines.push(
@@ -22,5 +22,5 @@ async function writeSheet({ name, isHidden, rows, notes }: ShownSheet): Promise<
         .join("\t")
         .trimEnd(),
     );
-  return [...lines, ...(await notes())].join("\n");
+  return [...lines, ...(await notes()), ...formulas.tell()].join("\n");
 }

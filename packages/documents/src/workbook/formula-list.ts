@@ -1,0 +1,44 @@
+// Lists the formulas of a sheet in short: one that goes on down a column is named once.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
+import { areaName, shiftFormula } from "./addresses.ts";
+import { shownFormula } from "./formulas.ts";
+
+const MOST_NAMED = 30;
+const LONGEST = 200;
+
+/** Cells below each other with the same formula. */
+interface Run {
+  column: number;
+  top: number;
+  bottom: number;
+  formula: string;
+}
+
+export class FormulaList {
+  readonly #named: Run[] = [];
+  readonly #latest = new Map<number, Run>();
+  #count = 0;
+
+  /** The cells of a column must come from top to bottom. */
+  add(row: number, column: number, formula: string): void {
+    const above = this.#latest.get(column);
+    if (above?.bottom === row - 1 && shiftFormula(above.formula, row - above.top, 0) === formula) {
+      above.bottom = row;
+      return;
+    }
+    const run = { column, top: row, bottom: row, formula };
+    this.#latest.set(column, run);
+    this.#count++;
+    if (this.#named.length < MOST_NAMED) this.#named.push(run);
+  }
+
+  /** A line, or nothing if there are no formulas. */
+  tell(): string[] {
+    if (this.#count === 0) return [];
+    const texts = this.#named.map(({ column, top, bottom, formula }) => {
+      const place = areaName({ top, bottom, left: column, right: column });
+      return `${place} =${cutText(shownFormula(formula).replace(/\s+/g, " "), LONGEST)}`;
+    });
+    return [`公式：${texts.join("；")}${this.#count > texts.length ? `……共 ${this.#count} 处` : ""}`];
+  }
+}
