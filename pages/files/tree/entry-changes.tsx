@@ -89,7 +89,7 @@ export function DeleteQuestion({ entry, paths, access, onLeft, onDeleted, onClos
     >
       {paths.length > 1 ? (
         <>
-          确定要删除选中的 <b>{paths.length}</b> 个项目吗？
+          确定要删除选中的 <b>{paths.length}</b> 个文件或文件夹吗？
         </>
       ) : (
         <>

@@ -25,7 +25,7 @@ export function BackupImportPreviewList({ preview, mappings, ...choices }: Previ
       </h3>
       {agentCount !== undefined && (
         <p className="mt-0.5 text-ink-soft text-xs">
-          {`另含 ${agentCount} 个我的智能体、${memoryCount} 条个人记忆；合并时保留本机已有定义和目标账号的记忆开关。`}
+          {`另含 ${agentCount} 个我的智能体、${memoryCount} 条个人记忆。合并时保留本机已有的定义和记忆开关；备份里有而本机没有的会加进来，包括你后来删掉的。`}
         </p>
       )}
       <ul className="mt-2 divide-y divide-line rounded-lg border border-line empty:hidden">

@@ -17,7 +17,10 @@ export function AutoCleanupGroup() {
       <PreferenceField label={TEMP_LABEL} description="每次打开Velmora时，清掉不再需要的预览和安装缓存">
         <Switch label={TEMP_LABEL} on={clearsTemp} onChange={setClearsTemp} className="personal-pref-switch" />
       </PreferenceField>
-      <PreferenceField label={ARCHIVE_LABEL} description="自动清理归档超过指定天数的工作消息和临时资料">
+      <PreferenceField
+        label={ARCHIVE_LABEL}
+        description="打开Velmora时，删掉已归档且超过这些天没有更新的工作里的对话，无法恢复；文件会留下"
+      >
         <Choice
           aria-label={ARCHIVE_LABEL}
           value={String(days)}

@@ -7,7 +7,7 @@ import { uiCopy } from "../../rules/ui-copy.ts";
 import { describeWorkspaceDeletion, usersElsewhere } from "../../rules/workspace-deletion.ts";
 import { automationsAtom } from "../../state/automations.ts";
 import { workspaceListHeightAtom } from "../../state/layout.ts";
-import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
+import { currentWorkspaceIdAtom, listedSessionsAtom, workspacesAtom } from "../../state/sessions.ts";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -149,7 +149,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
 }
 
 function DeletionWarning({ workspace }: { workspace: AgentWorkspace }) {
-  const all = useAtomValue(agentSessionsAtom);
+  const all = useAtomValue(listedSessionsAtom);
   const sessions = all.filter(({ workspaceId }) => workspaceId === workspace.id).length;
   const users = usersElsewhere(workspace, all).map(({ title }) => title);
   const tasks = useAtomValue(automationsAtom).filter(({ workspaceId }) => workspaceId === workspace.id).length;
