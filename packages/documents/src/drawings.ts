@@ -5,6 +5,9 @@ import { formulaText } from "./word/formula.ts";
 import { shownText } from "./workbook/cell-value.ts";
 import { attribute, child, childElements, descendants, type Element, isElement, type Node } from "./xml.ts";
 
+/** A chart can't show more cells than a sheet has rows. */
+const LAST_ROW = 1_048_576;
+
 /** A row of figures in a chart. */
 export interface Series {
   name: string;
@@ -35,6 +38,8 @@ function storedPoints(parent: Element | undefined): string[] {
   const found: string[] = [];
   for (const point of parent ? descendants(parent, "c:pt") : []) {
     const index = Number(attribute(point, "idx"));
+    // Empty places are filled up later, and a damaged file may have any number here.
+    if (!(index < LAST_ROW)) continue;
     // Categories can belong to groups, which come later.
     found[index] = [child(point, "c:v")?.textContent, found[index]].filter(Boolean).join(" ");
   }

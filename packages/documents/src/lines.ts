@@ -1,7 +1,10 @@
 // How the lines of a text are put together, whatever kind of file it is from.
 
-/** For cells, notes and other texts that have one line for themselves. */
-export const joinLines = (text: string) => text.trim().replace(/\s*[\r\n]+\s*/g, " / ");
+/**
+ * For cells, notes and other texts that have one line for themselves. The search begins only where spaces begin, since many
+ * of them would take minutes.
+ */
+export const joinLines = (text: string) => text.trim().replace(/(?<!\s)\s*[\r\n]+\s*/g, " / ");
 
 /** `asides` are the texts that stand beside the others in the file, such as notes. They follow at the end. */
 export const withAsides = (blocks: readonly string[], asides: readonly string[]) =>

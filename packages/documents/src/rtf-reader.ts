@@ -69,6 +69,9 @@ const TOKEN =
 /** One character of the substitute that follows a Unicode escape. */
 const SUBSTITUTE = /\\'..|\\[{}\\]|[^{}]/sy;
 
+/** Within each other. In deeper ones, nothing has a text of its own: each would be read once for every group around it. */
+const MOST_GROUPS = 200;
+
 /** What holds until the end of the present group. */
 interface Group {
   /** Absent if nothing of the group is read. */
@@ -159,7 +162,8 @@ export class RtfReader {
     if (!group.story) return;
     if (Object.hasOwn(WORD_TEXTS, word)) this.write(WORD_TEXTS[word]!);
     else group.story.obey(word, number);
-    const end = group.end ? undefined : this.#endOf(word, group.words);
+    const isAlone = !group.end && this.#groups.length < MOST_GROUPS;
+    const end = isAlone ? this.#endOf(word, group.words) : undefined;
     if (end) this.#readOwnText(group, end);
     else if (UNREAD.has(word) || (isNewer && !NEWER.has(word))) group.story = undefined;
     group.words.set(word, number ?? 0);

@@ -65,9 +65,9 @@ export class RtfStory {
     if (this.#texts.length > 0) this.obey("row");
     this.#endTable();
     return this.#output
-      .replace(/[ \t]*\n[ \t]*/g, "\n")
-      .replace(/\n{3,}/g, "\n\n")
       .replace(/[ \t]{2,}/g, " ")
+      .replace(/[ \t]?\n[ \t]?/g, "\n")
+      .replace(/\n{3,}/g, "\n\n")
       .replace(/^\s+/, "")
       .replaceAll(CELL_END, "\t")
       .trimEnd();

@@ -70,3 +70,10 @@ test.each([
 ])("%s", (_name, source, text) => {
   expect(parseRtf(source)).toBe(text);
 });
+
+test("a damaged file with very many spaces or groups within each other is read soon", () => {
+  const start = performance.now();
+  expect(parseRtf(`a${" ".repeat(300_000)}b{\\footnote c${" ".repeat(300_000)}d}`)).toMatch(/^a b\[脚注1\]/);
+  expect(parseRtf(`{\\moMath ${"{\\mrad{\\me ".repeat(3000)}{\\mr x}${"}}".repeat(3000)}}`)).toMatch(/^\[公式：√/);
+  expect(performance.now() - start).toBeLessThan(10_000);
+});

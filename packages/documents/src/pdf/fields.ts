@@ -1,6 +1,7 @@
 // What people have written into a PDF: the fields of forms, ticks, words typed onto the page, and comments.
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { commentLine } from "../comments.ts";
+import { joinLines } from "../lines.ts";
 import { layOutPage, type TextPiece } from "./lines.ts";
 
 /** The used part of the library's record, which has no type. `rect` contains the left, bottom, right and top side. */
@@ -58,7 +59,7 @@ export async function addFields(
         });
       }
     } else if (contentsObj?.str.trim()) {
-      const text = contentsObj.str.trim().replace(/\s*[\r\n]+\s*/g, " / ");
+      const text = joinLines(contentsObj.str);
       const asked = annotations.find(({ id }) => id === annotation.inReplyTo) ?? annotation;
       const [words, relation] = asked.overlaidText ? [asked.overlaidText] : [linesBeside(pieces, asked.rect), "靠近"];
       comments.push(commentLine("批注", text, titleObj?.str, words, relation));
