@@ -13,7 +13,7 @@ export const sessionFileChangesAtom = sessionMapAtom<FileChange[]>();
 export const sessionLiveFileChangesAtom = sessionMapAtom<FileChange[]>();
 /** The start time of the current run as text. It identifies the run in file changes. */
 export const sessionCurrentRunIdAtom = sessionMapAtom<string>();
-/** The time at which the agent last started to write each file, by path. Entries are removed after a minute. */
+/** The time at which the agent last wrote each file, by path. Entries are removed after a minute. */
 export const recentlyChangedFilesAtom = sessionMapAtom<Map<string, number>>("session");
 
 /** The previews of a session are loaded again when its number changes. */

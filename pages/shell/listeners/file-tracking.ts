@@ -33,7 +33,7 @@ export function trackFileEvent(
   get: Getter,
   set: Setter,
 ): void {
-  if (event.type === "tool_start") noteToolCall(context, sessionId, event, get, set);
+  if (event.type === "tool_start") noteToolCall(context, sessionId, event, get);
   else finishToolCall(context, sessionId, event, set);
 }
 
@@ -43,7 +43,6 @@ function noteToolCall(
   sessionId: string,
   { toolName, toolUseId, input }: Extract<ToolEvent, { type: "tool_start" }>,
   get: Getter,
-  set: Setter,
 ): void {
   if (toolName === "Bash" && GIT_MUTATION_PATTERN.test(String(input.command ?? ""))) gitCalls.set(toolUseId, sessionId);
   if (!FILE_WRITE_TOOL_NAMES.includes(toolName)) return;
@@ -51,7 +50,6 @@ function noteToolCall(
   const path = String(input.file_path ?? input.path ?? input.notebook_path ?? "");
   fileCalls.set(toolUseId, { path, sessionId, toolName, runId: runIdOf(get, sessionId) });
   if (!path) return;
-  markRecent(set, sessionId, path);
   pageBridge
     // The call may still wait for the person's approval.
     .resolveAndReadFile(path, { sessionId, unasked: true })
@@ -81,7 +79,9 @@ function finishToolCall(
   reload(sessionId);
   Object.assign(call, writtenFile);
   if (!call.path) return;
-  if (writtenFile) markRecent(set, sessionId, call.path);
+  set(recentlyChangedFilesAtom, (recent) =>
+    setMapKey(recent, sessionId, setMapKey(recent.get(sessionId) ?? new Map(), call.path, Date.now())),
+  );
   const change: FileChange = {
     path: call.path,
     kind: fileChangeKind(call.toolName, call.existedBefore),
@@ -96,12 +96,6 @@ function finishToolCall(
       if (inDiffScope && previewOnly) store.set(sessionLiveFileChangesAtom, add);
     })
     .catch((error) => console.warn("[文件跟踪] 无法判断文件位置:", error));
-}
-
-function markRecent(set: Setter, sessionId: string, path: string): void {
-  set(recentlyChangedFilesAtom, (recent) =>
-    setMapKey(recent, sessionId, setMapKey(recent.get(sessionId) ?? new Map(), path, Date.now())),
-  );
 }
 
 /** The current run's id is that of the run before until the new one has sent its first event. */

@@ -6,6 +6,7 @@ import { createStore } from "jotai";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { queuedMessagesAtom } from "../../state/composer.ts";
 import {
+  recentlyChangedFilesAtom,
   sessionCurrentRunIdAtom,
   sessionFileChangesAtom,
   sessionLiveFileChangesAtom,
@@ -249,6 +250,7 @@ describe("a run", () => {
     expect(store.get(sessionFileChangesAtom).get("a")).toMatchObject([
       { path: "/new.md", kind: "created", runId: "10" },
     ]);
+    expect([...store.get(recentlyChangedFilesAtom).get("a")!.keys()]).toEqual(["/new.md"]);
     // The person may not have approved the call yet, and the path may lead to another computer.
     for (const [, access] of look.mock.calls) expect(access).toMatchObject({ unasked: true });
     expect(look).toHaveBeenCalled();
