@@ -26,6 +26,8 @@ export interface PreviewContentEntry {
   isBinary?: boolean;
   /** Whether the two versions are too large to be compared. */
   isTooLarge?: boolean;
+  /** Whether the file has also changed in ways that a comparison can't show. */
+  hasUnknownChanges?: boolean;
   docxHtml?: string;
   officeHtml?: string;
   officeText?: string;

@@ -1,5 +1,12 @@
 // The files that a run has created or changed: what kind each one is, and how often the agent has written it.
-import type { ChangedFile, ContentBlock, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import type {
+  ChangedFile,
+  ContentBlock,
+  SDKMessage,
+  SDKSystemMessage,
+  SDKUserMessage,
+} from "@velmora/shared/types/agent-message.ts";
+import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import type { FileChange } from "./file-changes.ts";
 import { getPathExtension, isSameOrInside, resolveAgainstBasePath } from "./paths.ts";
@@ -155,38 +162,54 @@ export interface FileActivity {
   versions?: number;
   changes?: number;
   updatedAt: number;
+  /** The file's own time after the last write. Undefined if it isn't known. */
+  writtenAt?: number;
+  /** True if a command or a person has changed the file between two of these writes. */
+  hasOtherChanges?: true;
 }
+
+type CountedWrites = FileActivity & Required<Pick<FileActivity, "versions" | "changes">>;
 
 const COUNTED_TOOLS = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 
 /** Returns the statistics by path. Each tool call counts once, and only if it was successful. */
-export function collectEditedFileStats(messages: SDKMessage[], base?: string): Map<string, Required<FileActivity>> {
-  const succeeded = new Set(
-    blocksOf(messages, "user").flatMap(({ block }) =>
-      block.type === "tool_result" && !block.is_error ? [block.tool_use_id] : [],
+export function collectEditedFileStats(messages: SDKMessage[], base?: string): Map<string, CountedWrites> {
+  const succeeded = new Map(
+    blocksOf(messages, "user").flatMap(({ block, message }) =>
+      block.type === "tool_result" && !block.is_error ? [[block.tool_use_id, message as SDKUserMessage]] : [],
     ),
   );
-  const stats = new Map<string, Required<FileActivity>>();
-  for (const { block, message } of blocksOf(messages, "assistant")) {
-    if (block.type !== "tool_use" || !COUNTED_TOOLS.includes(block.name) || !succeeded.delete(block.id)) continue;
-    const { file_path, filePath, path, notebook_path, edits } = block.input;
-    const written = file_path ?? filePath ?? path ?? notebook_path;
-    if (typeof written !== "string") continue;
-    const key = resolveAgainstBasePath(written, base);
+  const stats = new Map<string, CountedWrites>();
+  const countIn = (path: string) => {
+    const key = resolveAgainstBasePath(path, base);
     const known = stats.get(key) ?? { versions: 0, changes: 0, updatedAt: 0 };
-    stats.set(key, {
-      versions: known.versions + 1,
-      changes: known.changes + (Array.isArray(edits) ? edits.length : 1),
-      updatedAt: Math.max(known.updatedAt, message._createdAt ?? 0),
-    });
+    stats.set(key, known);
+    known.versions++;
+    return known;
+  };
+  for (const message of messages) {
+    // What messages have written that were removed since is still in the files.
+    for (const path of (message.type === "system" && message.writes) || []) countIn(path).writtenAt = undefined;
+    for (const { block } of blocksOf([message], "assistant")) {
+      const result = block.type === "tool_use" && COUNTED_TOOLS.includes(block.name) && succeeded.get(block.id);
+      if (!result) continue;
+      succeeded.delete(block.id);
+      const { file_path, filePath, path, notebook_path, edits } = block.input;
+      const written = file_path ?? filePath ?? path ?? notebook_path;
+      if (typeof written !== "string") continue;
+      const known = countIn(written);
+      const { timeBefore, timeAfter } = readWrittenFile(result) ?? {};
+      known.changes += Array.isArray(edits) ? edits.length : 1;
+      known.updatedAt = Math.max(known.updatedAt, message._createdAt ?? 0);
+      if (known.writtenAt !== undefined && timeBefore !== known.writtenAt) known.hasOtherChanges = true;
+      known.writtenAt = timeAfter;
+    }
   }
-  // What messages have written that were removed since is still in the files.
-  for (const path of messages.flatMap((message) => (message.type === "system" && message.writes) || [])) {
-    const known = stats.get(resolveAgainstBasePath(path, base));
-    if (known) known.versions++;
-  }
-  return stats;
+  return new Map([...stats].filter(([, { changes }]) => changes > 0));
 }
+
+const readWrittenFile = ({ tool_use_result }: SDKUserMessage): WrittenFile | undefined =>
+  (tool_use_result as { writtenFile?: WrittenFile } | undefined)?.writtenFile;
 
 function blocksOf(messages: SDKMessage[], type: "user" | "assistant"): { block: ContentBlock; message: SDKMessage }[] {
   return messages.flatMap((message) => {

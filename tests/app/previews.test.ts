@@ -302,6 +302,14 @@ it("updates after changes by the agent and by other programs, and shows the chan
   await lin.button("查看改动").click();
   await reader().locator('[data-line-type="change-addition"]', { hasText: "新的一行" }).first().waitFor();
   await reader().locator('[data-line-type="context"]', { hasText: "笔记" }).first().waitFor();
+  await turn(
+    "用命令改",
+    { tools: [{ name: "bash", args: { command: "sed -i s/新的/更新的/ notes.txt" } }] },
+    { text: "notes.txt 改好了" },
+  );
+  await card.getByText(/^当前版本 · 文档 · \d/).waitFor();
+  await reader().getByText("文件改过，但没有留下改动前的内容，无法对比。").waitFor();
+
   await open("app.ts");
   await lin.button("查看改动").click();
   await reader()

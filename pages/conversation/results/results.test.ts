@@ -2,6 +2,7 @@ import type { ChangedFile, ContentBlock, SDKMessage } from "@velmora/shared/type
 import { formatImageMarker } from "@velmora/shared/utils/generated-images.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
+import { buildFileActivity } from "../../rules/artifacts.ts";
 import { sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { sessionMessageCacheAtom } from "../../state/messages.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -17,7 +18,7 @@ import {
   findCurrentTask,
   type TaskStatus,
 } from "./task-list.ts";
-import { createTurnArtifactsAtom, joinNames } from "./turn-artifacts.ts";
+import { countVersions, createTurnArtifactsAtom, joinNames } from "./turn-artifacts.ts";
 import { buildFileNameMap, collectWrittenFilePaths } from "./written-files.ts";
 
 describe("the agent's own tasks", () => {
@@ -178,6 +179,20 @@ it("lists each file once, counts its versions over the whole session, and doesn'
     { path: "/data/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
     { path: "/data/made/v.mp4", name: "v.mp4", kind: "video", updatedAt: 170 },
   ]);
+});
+
+it("doesn't count versions of a file that a command or the person has changed as well", () => {
+  const write = (id: string, timeBefore: number | undefined, timeAfter: number): SDKMessage[] => [
+    answered([called(id, "Write", { path: "/data/a.md" })]),
+    { ...returned(id), tool_use_result: { writtenFile: { path: "/data/a.md", timeBefore, timeAfter } } },
+  ];
+  const last = (messages: SDKMessage[]) => buildFileActivity(messages, []).get("/data/a.md");
+  const [first, second] = [write("1", undefined, 10), write("2", 10, 20)];
+  const counted = last([...first, ...second])!;
+  expect(countVersions(counted, counted, 20)).toEqual({ versions: 2, changes: 2 });
+  expect(countVersions(counted, counted, 21)).toEqual({});
+  const mixed = last([...first, ...write("2", 15, 20)])!;
+  expect(countVersions(last(second)!, mixed, 20)).toEqual({ changes: 1 });
 });
 
 it("doesn't show a file below the answer that was interrupted before the file was made", () => {

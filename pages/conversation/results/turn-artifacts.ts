@@ -87,7 +87,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
           .map(([path, activity]) => {
             return {
               ...activity,
-              versions: versions.get(path)?.versions ?? activity.versions,
+              ...countVersions(activity, versions.get(path) ?? activity, changedAt?.get(path)),
               // The card shows and opens the file as it is now. A later turn or the person may have changed it.
               updatedAt: changedAt?.get(path) ?? activity.updatedAt,
               path: isRootedPath(path) || !base ? path : `${base}/${path}`,
@@ -107,6 +107,22 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
     },
     (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),
   );
+}
+
+/**
+ * The numbers on a file's card. Only the agent's file tools are counted, so a number is left out if a command or the
+ * person has changed the file as well.
+ */
+export function countVersions(
+  ofTurn: FileActivity,
+  ofSession: FileActivity,
+  changedAt = 0,
+): Pick<FileActivity, "versions" | "changes"> {
+  const isAsLeftBy = ({ writtenAt = 0, hasOtherChanges }: FileActivity) => changedAt <= writtenAt && !hasOtherChanges;
+  return {
+    versions: isAsLeftBy(ofSession) ? ofSession.versions : undefined,
+    changes: isAsLeftBy(ofTurn) ? ofTurn.changes : undefined,
+  };
 }
 
 /** Returns the last text of the agent itself, not of a delegated one. */

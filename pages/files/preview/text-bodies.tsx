@@ -31,14 +31,26 @@ export function TextBody({ name, text, isCut }: { name: string; text: string; is
 
 export function ChangesBody({ name, entry }: { name: string; entry: PreviewContentEntry }) {
   const viewMode = useAtomValue(diffViewModeAtom);
-  const { isTooLarge, isBinary } = entry;
+  const { isTooLarge, isBinary, hasUnknownChanges } = entry;
   const [oldContent, newContent] = [entry.oldContent, entry.newContent].map(endLastLine) as [string, string];
   if (isBinary) return <PreviewNote>这类文件无法显示差异对比</PreviewNote>;
   if (!isTooLarge && oldContent === newContent)
-    return <PreviewNote>暂无可显示的改动，可切回“当前版本”继续阅读。</PreviewNote>;
+    return (
+      <PreviewNote>
+        {hasUnknownChanges ? "文件改过，但没有留下改动前的内容，无法对比。" : "暂无可显示的改动，"}
+        可切回“当前版本”继续阅读。
+      </PreviewNote>
+    );
   const [oldLines, newLines] = [countTextLines(oldContent), countTextLines(newContent)];
   if (!isTooLarge && Math.max(oldLines, newLines) <= MAX_DIFF_LINES) {
-    return <ChangesView name={name} oldContent={oldContent} newContent={newContent} viewMode={viewMode} />;
+    return (
+      <>
+        {hasUnknownChanges && (
+          <p className="px-5 py-2 text-ink-soft text-xs">这里只有一部分改动。其余的没有留下改动前的内容，无法对比。</p>
+        )}
+        <ChangesView name={name} oldContent={oldContent} newContent={newContent} viewMode={viewMode} />
+      </>
+    );
   }
   return (
     <PreviewNote>

@@ -211,6 +211,28 @@ test("a file is compared with how it was before the last run on it", async () =>
   transcript.push(asked(4), wrote({ writtenFile: { path: report, existedBefore: true, textBefore: "旧\r\n" } }));
   expect(await before(report)).toBe("旧\n");
 
+  // Commands don't say what they change.
+  const contents = () => ask("get-diff-contents", report, { dirPath: dirname(report) });
+  const unknown = { hasUnknownChanges: true };
+  const byTool = (timeBefore: number, timeAfter: number, from: string, to: string) => {
+    const { patch, writtenFile } = edit(from, to);
+    return wrote({ patch, writtenFile: { ...writtenFile, timeBefore, timeAfter } });
+  };
+  put("plain", { "report.md": lines("three") });
+  transcript = [
+    asked(1),
+    byTool(5, 10, "one", "two"),
+    byTool(10, 20, "two", "three"),
+    ended({ path: report, updatedAt: 20 }),
+  ];
+  expect(await contents()).toEqual({ oldContent: lines("one"), newContent: lines("three") });
+  transcript[2] = byTool(15, 20, "two", "three");
+  expect(await contents()).toMatchObject(unknown);
+  transcript = [asked(1), byTool(10, 20, "two", "three"), ended({ path: report, updatedAt: 30 })];
+  expect(await contents()).toMatchObject({ oldContent: lines("two"), ...unknown });
+  transcript.push(asked(2), ended({ path: report, updatedAt: 40 }));
+  expect(await contents()).toEqual({ oldContent: lines("three"), newContent: lines("three"), ...unknown });
+
   const plan = join(folder, "plain/.context/plan/搬家.md");
   put("plain/.context/plan", { "搬家.md": "周六搬" });
   const refusal = { type: "tool_result" as const, tool_use_id: "p", content: `${HALTED.planSentBack}：改到周六` };

@@ -234,4 +234,7 @@ export interface WrittenFile {
   existedBefore: boolean;
   /** The earlier text, if it was replaced completely. Absent if it was long, or wasn't text. */
   textBefore?: string;
+  /** When the file was last changed before it was written, and when after that. Older transcripts don't have them. */
+  timeBefore?: number;
+  timeAfter?: number;
 }

@@ -52,6 +52,8 @@ export interface GitDiffContents {
   isTooLarge?: true;
   /** True if one of the versions isn't text. Both are then empty. */
   isBinary?: true;
+  /** True if the file was also changed in a way that can't be undone, for example by a command. */
+  hasUnknownChanges?: true;
 }
 
 export interface GitWorktree {

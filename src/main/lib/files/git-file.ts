@@ -49,8 +49,12 @@ export async function getDiffContents(
   if (isBinary(before || NOTHING) || isBinary(after)) return { ...nothing, isBinary: true };
   const newContent = toText(after);
   if (before) return { oldContent: toText(before), newContent };
+  if (run) {
+    const oldContent = run.textBefore(newContent);
+    return { oldContent, newContent, ...(!run.isKnown && { hasUnknownChanges: true }) };
+  }
   // A file that Git doesn't know counts as new. Without a repository, nothing is known about it.
-  return { oldContent: run?.textBefore(newContent) ?? (root ? "" : newContent), newContent };
+  return { oldContent: root ? "" : newContent, newContent };
 }
 
 export async function getUntrackedContent({ dirPath, filePath, gitRoot }: GitFileInput): Promise<string> {

@@ -13,6 +13,8 @@ export interface RunOnFile {
   startedAt: number;
   /** Undoes the run's edits in the present text. Changes that others have made since stay, as far as possible. */
   textBefore(text: string): string;
+  /** Whether that undoes all that the run has done. Commands don't say what they change. */
+  isKnown: boolean;
 }
 
 const MESSAGES_AT_ONCE = 50;
@@ -31,6 +33,7 @@ export async function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: str
   const edits: Edit[] = [];
   let isNew = false;
   let isChanged = false;
+  let leftAt: number | undefined;
   let earliest: SDKMessage | undefined;
   let count = 0;
   for (const message of newestFirst) {
@@ -47,13 +50,30 @@ export async function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: str
     if (edit && isFile(edit.writtenFile!.path)) edits.push(edit);
     const record = message.type === "system" ? message.files?.find((file) => isFile(file.path)) : undefined;
     isNew ||= record?.isNew === true;
+    leftAt ??= record?.updatedAt;
     isChanged ||= record !== undefined || edits.length > 0;
   }
   if (!isChanged) return undefined;
   return {
     startedAt: earliest?._createdAt ?? 0,
     textBefore: (text) => (isNew ? "" : edits.reduce(takeBack, text)),
+    isKnown: isNew || areAllChanges(edits, leftAt),
   };
+}
+
+/** Whether nothing but these edits, newest first, has changed the file until that time. */
+function areAllChanges(edits: readonly Edit[], leftAt: number | undefined): boolean {
+  let isKnown = edits.length > 0;
+  let nextTime = leftAt;
+  for (const { writtenFile, patch } of edits) {
+    const { existedBefore, textBefore, timeBefore, timeAfter } = writtenFile!;
+    // Older transcripts don't have the times. A record may have rounded its time up.
+    if (nextTime && timeAfter && nextTime > timeAfter + 1) isKnown = false;
+    // What a write has replaced is known as a whole, whatever has changed the file later.
+    if (!patch) isKnown = !existedBefore || textBefore !== undefined;
+    nextTime = timeBefore;
+  }
+  return isKnown;
 }
 
 function takeBack(text: string, { writtenFile, patch }: Edit): string {

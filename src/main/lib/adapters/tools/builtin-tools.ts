@@ -177,11 +177,20 @@ function namingItsFile(tool: LoopTool, cwd: string, readBefore?: typeof readText
     ...tool,
     async execute(id, input, ...rest) {
       const path = resolveToolPath((input as { path: string }).path, cwd);
-      const writtenFile: WrittenFile = { path, existedBefore: await exists(path), ...(await readBefore?.(path)) };
+      const timeBefore = await timeOf(path);
+      const existedBefore = timeBefore !== undefined;
+      const writtenFile: WrittenFile = { path, existedBefore, timeBefore, ...(await readBefore?.(path)) };
       const result = await tool.execute(id, input, ...rest);
+      writtenFile.timeAfter = await timeOf(path);
       return { ...result, details: { ...(result.details as object | undefined), writtenFile } };
     },
   };
+}
+
+/** As pages get it. */
+async function timeOf(path: string): Promise<number | undefined> {
+  const info = await stat(path).catch(() => undefined);
+  return info && Math.floor(info.mtimeMs);
 }
 
 /** The text that a write replaces, since the call itself doesn't contain it. */
