@@ -30,8 +30,10 @@ const FORM = [
   text("姓名：") + hint,
 ];
 
-function fill(...operations: WordOperation[]) {
-  const document = openDocument(zipOf(wordParts(FORM.map((line) => `<w:p>${line}</w:p>`).join(""))));
+const fill = (...operations: WordOperation[]) => change(FORM.map((line) => `<w:p>${line}</w:p>`).join(""), operations);
+
+function change(body: string, operations: WordOperation[]) {
+  const document = openDocument(zipOf(wordParts(body)));
   changeDocument(document, operations);
   const bytes = document.file.save();
   const shown = readDocument(openDocument(bytes), "a.docx");
@@ -58,4 +60,10 @@ test("boxes and lists make way for other words", () => {
     { op: "text", block: 3, with: "女" },
   );
   expect(lines.slice(0, 3)).toEqual(["[1] 都不要", "[2] 部门：人事部", "[3] 女"]);
+});
+
+test("a tick in a control around its whole paragraph is an ordinary sign", () => {
+  const line = `<w:p>${run('<w:sym w:font="Wingdings 2" w:char="F052"/>')}${text("同意")}</w:p>`;
+  const { lines } = change(control("<w14:checkbox/>", line), [{ op: "text", block: 1, with: "☐不同意" }]);
+  expect(lines).toEqual(["[1] ☐不同意"]);
 });

@@ -160,7 +160,11 @@ export function createWords(document: WordDocument) {
  */
 function withoutDrawings(paragraph: Element, shownText: (part: Element) => string, text: string): string {
   const isOwn = (part: Element) => closest(part, "w:p") === paragraph;
-  for (const sign of descendants(paragraph, "w:sym")) if (isOwn(sign) && !closest(sign, "w:sdt")) removeFromRun(sign);
+  for (const sign of descendants(paragraph, "w:sym")) {
+    const control = closest(sign, "w:sdt");
+    // A control may also be around the whole paragraph.
+    if (isOwn(sign) && !(control && isOwn(control))) removeFromRun(sign);
+  }
   return descendants(paragraph, "w:r")
     .filter(isOwn)
     .flatMap((run) => childElements(run).filter((part) => DRAWINGS.some((name) => isElement(part, name))))
