@@ -8,6 +8,12 @@ import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { sessionHistoryAtomFamily } from "./history.ts";
 
+/**
+ * False for a picture that only the agent has looked at, such as a page that it has checked. It is named by its hash, and
+ * people wouldn't know it.
+ */
+const hasOwnName = ({ filename, sha256 }: SessionMediaEntry) => !filename.startsWith(sha256);
+
 export function SessionMediaHistory({ sessionId }: { sessionId: string }) {
   const messageCount = useAtomValue(sessionHistoryAtomFamily(sessionId)).messages.length;
   const [isOpen, setIsOpen] = useState(false);
@@ -19,7 +25,7 @@ export function SessionMediaHistory({ sessionId }: { sessionId: string }) {
     pageBridge.listSessionMedia(sessionId).then(
       (loaded) => {
         if (!isWanted) return;
-        setEntries(loaded);
+        setEntries(loaded.filter(hasOwnName));
         setHasFailed(false);
       },
       () => isWanted && setHasFailed(true),
@@ -42,7 +48,7 @@ export function SessionMediaHistory({ sessionId }: { sessionId: string }) {
       </button>
       {isOpen && (
         <div className="mt-1 max-h-60 overflow-y-auto rounded-lg border border-line bg-raised p-3">
-          <p className="mb-2 text-ink-soft">原件保存在本机，临时副本保留 7 天；过期后引用会自动重新上传。</p>
+          <p className="mb-2 text-ink-soft">原件在这台电脑上；发给模型的临时副本保留 7 天，过期后再引用会自动重新上传。</p>
           {hasFailed && (
             <p role="status" className="text-danger">
               历史素材暂时无法加载
@@ -84,7 +90,7 @@ function MediaRow({ sessionId, entry }: { sessionId: string; entry: SessionMedia
   );
 }
 
-export function describeMedia({ localAvailable, error, expiresAt }: SessionMediaEntry, now = Date.now()): string {
+function describeMedia({ localAvailable, error, expiresAt }: SessionMediaEntry, now = Date.now()): string {
   if (!localAvailable) return "本地文件未找到，请重新添加";
   if (error) return "待同步，引用时重试";
   return expiresAt && Date.parse(expiresAt) <= now ? "临时副本已过期" : "本地原件已保留";

@@ -40,6 +40,9 @@ test("the workspace's instructions and an attached picture reach the model, and 
   );
   expect(media[0]).toMatchObject({ localPath: picture, localAvailable: true });
   expect(shown).toEqual([true, true]);
+  // Nobody would know the picture that only the agent has read.
+  await app.page.locator("[data-session-id]", { hasText: "看看首页" }).click();
+  await app.page.getByText("历史图片与视频（1）").waitFor();
   const asked = (await app.service.requests()).filter(({ path }) => path.endsWith("/messages"));
   // Requests without tools are for the title.
   const texts = asked.map(({ body }) => JSON.stringify(body)).filter((text) => text.includes('"tools"'));

@@ -5,7 +5,7 @@ import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { Message } from "../agent-loop/agent-loop.ts";
 import { createMediaPayloadTransformer } from "./media-links.ts";
 import { prepareMediaMessages } from "./media-messages.ts";
-import { remember } from "./media-registry.ts";
+import { listSessionMedia, remember } from "./media-registry.ts";
 import { fingerprintOf } from "./media-service.ts";
 import { bytesOf, idOf, outline, picture, toolResult, user } from "./test-messages.ts";
 
@@ -55,6 +55,8 @@ test("a picture that the person has chosen again travels with the task, as long 
 });
 
 test("all pictures of a request become links, each uploaded once, and everything else stays", async () => {
+  // Its file has changed since it was sent.
+  writeFileSync(register("a"), "something else");
   const uploads: string[] = [];
   const transform = createMediaPayloadTransformer({
     baseUrl: "https://cloud/v1",
@@ -88,4 +90,5 @@ test("all pictures of a request become links, each uploaded once, and everything
     arguments: expect.stringMatching(`{"images":\\["${link}","https://m/\\w+","media:${ASSET}"]}`),
   });
   expect(uploads).toEqual([idOf("a"), expect.any(String)]);
+  expect(listSessionMedia("s1", dataDir)[0]).toMatchObject({ filename: "a.png" });
 });

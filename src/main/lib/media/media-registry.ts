@@ -51,6 +51,8 @@ export function remember(
   alone(file, () => {
     const entries = readRegistry(file) ?? setAside(file);
     const known = entries.findIndex((other) => other.sha256 === sha256);
+    // Once the file has changed, its picture is only in a copy, which is named by its hash.
+    if (known >= 0 && entry.filename.startsWith(sha256)) entry.filename = entries[known]!.filename;
     entries.splice(known < 0 ? entries.length : known, 1, entry);
     writeTextFileAtomic(file, JSON.stringify(entries));
   });
