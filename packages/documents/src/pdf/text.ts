@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { explainPdfError, type PageText, readPage } from "./pages.ts";
 
 const FAULTS: Record<NonNullable<PageText["fault"]>, string> = {
-  empty: "没有文字，可能是扫描件",
+  empty: "没有文字，可能是扫描件或空白页",
   rubbish: "的文字是乱码，要看图才能读",
   broken: "已损坏，读不出来",
 };

@@ -35,7 +35,7 @@ await runCommands({
         writeResult(output, png, overwrite);
         return `第 ${page} 页 → ${output}`;
       });
-      return lines.join("\n") || "这些页里没有图片。";
+      return lines.join("\n") || "这些页里没有图片。其中没有文字的，多半是空白页。";
     },
   },
   merge: {

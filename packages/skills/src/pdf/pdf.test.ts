@@ -67,7 +67,7 @@ test("texts can also be read with Node.js 20, which lacks what the library needs
 
 test("scanned pages are reported, and can be saved as pictures", async () => {
   const text = await withPdf(scan, (pdf) => readPages(pdf, "a.pdf", "1-2"));
-  expect(text).toContain("第 1、2 页没有文字，多半是扫描件");
+  expect(text).toContain("第 1、2 页没有文字，可能是扫描件");
   const [picture, ...others] = await withPdf(scan, (pdf) => takePictures(pdf, [2]));
   expect([picture!.page, others.length]).toEqual([2, 0]);
   const { width, height, channels } = await sharp(picture!.png).metadata();

@@ -24,7 +24,7 @@ export async function readPages(pdf: PDFDocumentProxy, name: string, pages?: str
     else without.push(number);
   }
   if (without.length > 0) {
-    shown.push(`第 ${without.join("、")} 页没有文字，多半是扫描件：用 pictures 取出图片，再用 read 工具看图。`);
+    shown.push(`第 ${without.join("、")} 页没有文字，可能是扫描件或空白页：用 pictures 取出图片，再用 read 工具看图。`);
   }
   return shown.join("\n\n");
 }

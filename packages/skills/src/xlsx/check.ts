@@ -12,8 +12,9 @@ export function checkWorkbook(workbook: Workbook, name?: string, header?: number
   const sheets = name === undefined ? workbook.sheets : [workbook.sheet(name)];
   return sheets
     .map((sheet) => {
-      if (!sheet.used) return `【${sheet.name}】空`;
+      if (!sheet.used) return `【${sheet.name}】单元格都空着`;
       const table = findTable(workbook, sheet, header);
+      if (table.last < table.first) return `【${sheet.name}】没有数据行，不用检查`;
       const findings = checkTable(workbook, table);
       const title = `【${sheet.name}】列名在第 ${table.header} 行，数据第 ${table.first}–${table.last} 行，${table.columns.length} 列`;
       return [title, ...(findings.length > 0 ? findings.map((finding) => `- ${finding}`) : ["- 没有发现问题"])].join(

@@ -48,8 +48,6 @@ export async function readWorkbook(workbook: Workbook, name: string, wish: Wish)
 }
 
 function describe(workbook: Workbook, sheet: Sheet): string {
-  const { used } = sheet;
-  if (!used) return `【${sheet.name}】空`;
   const formulas = [...sheet.rows.values()].reduce(
     (sum, { cells }) => sum + [...cells.values()].filter(({ formula }) => formula !== undefined).length,
     0,
@@ -60,13 +58,15 @@ function describe(workbook: Workbook, sheet: Sheet): string {
     .filter(({ kind }) => kind === "drawing")
     .flatMap(({ target }) => workbook.file.relations(target))
     .filter(({ kind }) => kind === "chart" || kind === "image");
+  const { used } = sheet;
+  if (!used && charts.length === 0) return `【${sheet.name}】空`;
   const pivots = findPivots(workbook).filter((pivot) => pivot.sheet === sheet);
   const hidden = childElements(sheet.root).some((part) =>
     childElements(part).some((entry) => attribute(entry, "hidden") === "1"),
   );
   const hiddenRows = [...sheet.rows.keys()].flatMap((row) => (sheet.isHidden(row) ? row : []));
   const facts = [
-    areaName(used),
+    used ? areaName(used) : "单元格都空着",
     formulas > 0 && `公式 ${formulas} 个`,
     merged.length > 0 &&
       `合并单元格 ${merged.slice(0, 5).join("、")}${merged.length > 5 ? ` 等 ${merged.length} 处` : ""}`,

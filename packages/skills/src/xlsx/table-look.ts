@@ -46,15 +46,32 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
   workbook.printedHeads.set(sheet, area.top);
 }
 
-/** Columns that begin right beside a table's names become part of it, and look so. */
-export function joinTable(workbook: Workbook, sheet: Sheet, area: Area): void {
-  const name = sheet.cell(area.top, area.left - 1);
+/** Columns that begin right beside a table's names become part of it, and look so down to its last row. */
+export function joinTable(workbook: Workbook, sheet: Sheet, written: Area): void {
+  const name = sheet.cell(written.top, written.left - 1);
   if (typeof workbook.value(name) !== "string" || !workbook.styles.isBold(name?.style)) return;
+  const area = { ...written, bottom: lastRowBeside(workbook, sheet, written) };
+  const filter = child(sheet.root, "x:autoFilter");
+  const filtered = readArea(attribute(filter, "ref") ?? "A1", 1);
+  if (filter && filtered.top === area.top && filtered.right === area.left - 1)
+    setAttribute(sheet.framePart("autoFilter"), "ref", areaName({ ...filtered, right: area.right }));
   const lines = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0);
   for (const [row, count] of lines) {
     const { attributes } = sheet.editRow(row);
     if (Number(attributes.ht ?? 0) < Number(rowHeight(count))) attributes.ht = rowHeight(count);
   }
+}
+
+/** The last row of the table on the left, unless something else stands below the new columns. */
+function lastRowBeside(workbook: Workbook, sheet: Sheet, { left, right, bottom }: Area): number {
+  const end = sheet.used?.bottom ?? bottom;
+  const isFree = (row: number) => {
+    for (let column = left; column <= right; column++) if (workbook.text(sheet.cell(row, column))) return false;
+    return true;
+  };
+  let last = bottom;
+  while (last < end && sheet.cell(last + 1, left - 1) && isFree(last + 1)) last++;
+  return last;
 }
 
 /** Matches formats whose width can be calculated. */

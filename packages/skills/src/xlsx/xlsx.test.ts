@@ -446,13 +446,16 @@ test("new numbers are formatted like the data above them, and a new column like 
       value: [["毛利率"], ["15%"], [23], ["2026-08-06"], [120_000]],
     },
     { op: "set", sheet: "明细", cell: "A6", value: [[88]] },
-    { op: "set", sheet: "明细", cell: "E1", value: [["门店数"], [3], [4], [5]] },
+    { op: "set", sheet: "明细", cell: "E1", value: [["门店数"], [3]] },
   );
   const sheet = workbook.sheet("明细");
   const format = (row: number, column: number) => workbook.styles.numberFormat(sheet.cell(row, column)?.style);
   expect([11, 12, 13, 14].map((row) => format(row, 6))).toEqual(["0%", "General", "yyyy-mm-dd", "General"]);
   expect([format(6, 1), format(2, 5)]).toEqual(["General", "#,##0"]);
   expect(workbook.styles.isBold(sheet.cell(1, 5)?.style)).toBe(true);
+  // Also where nothing was written.
+  expect(workbook.styles.isBold(sheet.cell(5, 5)?.style)).toBe(true);
+  expect(sheet.framePart("autoFilter").getAttribute("ref")).toBe("A1:E4");
   const broken = change(blankWorkbook(), SALES, { op: "format", sheet: "明细", range: "D2:D2", numberFormat: "0.0%" });
   expect(checkWorkbook(broken.workbook)).toContain("1 个数字显示成了日期或百分比，像是格式不对，第 2 行");
 });
@@ -766,6 +769,18 @@ test("each of many horizontal bars has room for its name", () => {
   const points = Number(size!.getAttribute("cy")) / 12_700;
   // The names take 15 points each, the title and the scale about 80.
   expect(points).toBeGreaterThan(22 * 15 + 80);
+});
+
+test("a sheet with only a chart isn't called empty, and one with a single line has no rows to check", async () => {
+  const { workbook } = change(
+    blankWorkbook(),
+    SALES,
+    { op: "addSheet", name: "图" },
+    { op: "addSheet", name: "说明", rows: [["金额含税"]] },
+    { op: "chart", from: "明细", type: "bar", labels: "产品", values: ["金额"], sheet: "图", at: "A1" },
+  );
+  expect(await readWorkbook(workbook, "a.xlsx", {})).toContain("【图】单元格都空着；图表和图片 1 个");
+  expect(checkWorkbook(workbook)).toContain("【说明】没有数据行");
 });
 
 test("a chart below a table is printed on the same page, unless the table would be too small to read there", () => {

@@ -84,7 +84,7 @@ test("one broken byte doesn't hold up a large text", () => {
 
 test("the pages of a scan give no text, and no failure, and one among others is named", async () => {
   expect(await extract("scan.PDF", pdfOf([[], []]))).toBe("");
-  expect(await extract("mixed.pdf", pdfOf([["text"], []]))).toBe("text\n\n[第 2 页没有文字，可能是扫描件]");
+  expect(await extract("mixed.pdf", pdfOf([["text"], []]))).toBe("text\n\n[第 2 页没有文字，可能是扫描件或空白页]");
 });
 
 test.each([
