@@ -82,10 +82,13 @@ it("shows files created by the agent and by other programs, and adds files to th
         { name: "write", args: { path: "水泵买卖合同.md", content: "定稿" } },
       ],
     },
+    { tools: [{ name: "bash", args: { command: "cp 报告.md 副本.md; echo 改 >> b.txt" } }] },
     { text: "写好了" },
   );
   await expect.poll(() => row("报告.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+刚改/);
   await expect.poll(() => row("plan.md").innerText(), PATIENCE).toMatch(/Velmora修改\s+刚改/);
+  await expect.poll(() => row("副本.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+刚改/);
+  await expect.poll(() => row("b.txt").innerText(), PATIENCE).toMatch(/Velmora修改\s+刚改/);
   // The name isn't cut for the badges.
   const isCut = (name: HTMLElement) => name.scrollWidth > name.clientWidth;
   expect(await row("水泵买卖合同.md").getByText("水泵买卖合同.md").evaluate(isCut)).toBe(false);
@@ -99,6 +102,8 @@ it("shows files created by the agent and by other programs, and adds files to th
   const told = await app.service.toldToModel();
   for (const name of ["plan.md", "b.txt"])
     expect(decodeURIComponent(told.replace(/%(?![0-9A-F]{2})/g, ""))).toContain(join(top, "site", name));
+  await app.page.reload();
+  await row("b.txt").getByText("Velmora修改").waitFor();
 });
 
 it("finds a file in a nested folder, shows it in the tree and opens it", async () => {
@@ -163,6 +168,32 @@ it("continues to save a file that is renamed while it is being edited", async ()
   await text.fill("又改过");
   await expect.poll(() => readFileSync(join(top, "site/定稿.txt"), "utf8"), PATIENCE).toBe("又改过");
   await lin.button("关闭阅读器").click();
+});
+
+it("saves what is typed in a window of its own before the work beside it is deleted", async () => {
+  put("site/信.txt");
+  const opening = app.page.context().waitForEvent("page");
+  const sessionId = await app.page.evaluate(
+    async (dirPath) => {
+      const site = (await pageBridge.listAgentWorkspaces()).find(({ name }) => name === "site")!;
+      const { id } = await pageBridge.createAgentSession("写信", undefined, site.id);
+      await pageBridge.openDetachedPreview({
+        sessionId: id,
+        filePath: `${dirPath}/信.txt`,
+        dirPath,
+        previewOnly: true,
+      });
+      return id;
+    },
+    join(top, "site"),
+  );
+  const letter = await opening;
+  await letter.getByRole("button", { name: "编辑文本" }).click();
+  await letter.getByRole("textbox", { name: "文件内容" }).fill("亲爱的");
+  const closed = letter.waitForEvent("close");
+  await app.page.evaluate((id) => pageBridge.deleteAgentSession(id), sessionId);
+  await closed;
+  expect(readFileSync(join(top, "site/信.txt"), "utf8")).toBe("亲爱的");
 });
 
 it("adds files without replacing existing ones, and copies an attachment to the workspace", async () => {

@@ -6,15 +6,17 @@ import { mention } from "../../conversation/composer/attachments/drop.ts";
 import type { SessionAttachments } from "../../conversation/composer/attachments/use-session-attachments.ts";
 import { getComposerInput } from "../../conversation/composer/composer-input.ts";
 import { createSessionAtom } from "../../conversation/create-session.ts";
+import { sessionHistoryAtomFamily } from "../../conversation/history.ts";
 import { FileBrowser } from "../../files/tree/file-browser.tsx";
 import { FileSearchBar } from "../../files/tree/file-search-bar.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts";
+import { listRecordedChanges } from "../../rules/artifacts.ts";
 import { createFileChangeBadges } from "../../rules/file-changes.ts";
 import { insertFileMention } from "../../rules/file-drag.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 import { getPlatformCopy } from "../../rules/platform.ts";
 import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../../state/composer-focus.ts";
-import { sessionCurrentRunIdAtom, sessionFileChangesAtom, sessionLiveFileChangesAtom } from "../../state/files.ts";
+import { sessionCurrentRunIdAtom, sessionFileChangesAtom } from "../../state/files.ts";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { showFailure } from "../../ui/failures.ts";
@@ -134,12 +136,13 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
   );
 }
 
+/** The core's records tell which files a run has changed in any way. Until it ends, only its file tools are known. */
 function useChangeBadges(sessionId = ""): (entry: FileTreeEntry) => string[] {
+  const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
   const written = useAtomValue(sessionFileChangesAtom).get(sessionId);
-  const noticed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId);
   const runId = useAtomValue(sessionCurrentRunIdAtom).get(sessionId);
   return useMemo(() => {
-    const badges = createFileChangeBadges([...(written ?? []), ...(noticed ?? [])], runId);
+    const badges = createFileChangeBadges([...(written ?? []), ...listRecordedChanges(messages, runId)], runId);
     return ({ path, isDirectory }) => (isDirectory ? [] : badges(path));
-  }, [written, noticed, runId]);
+  }, [messages, written, runId]);
 }
