@@ -24,7 +24,11 @@ export default function DetachedWindow() {
   useEffect(() => followSettings(store), [store]);
   useEffect(() => {
     window.addEventListener("keydown", closeByKey, { capture: true });
-    return () => window.removeEventListener("keydown", closeByKey, { capture: true });
+    const stopListening = pageBridge.onPreviewLeave(leave);
+    return () => {
+      window.removeEventListener("keydown", closeByKey, { capture: true });
+      stopListening();
+    };
   }, []);
   return (
     <>
@@ -46,6 +50,10 @@ function closeByKey(event: KeyboardEvent): void {
   if (event.altKey || event.isComposing || event.key?.toLowerCase() !== (hasCommand ? "w" : "escape")) return;
   event.preventDefault();
   event.stopImmediatePropagation();
+  leave();
+}
+
+function leave(): void {
   closeWhenSaved().catch((error) => console.error("[DetachedPreviewApp] 关闭窗口失败:", error));
 }
 

@@ -41,12 +41,15 @@ export function agentSessionHandlers({ services }: IpcContext) {
     "agent:fork-session": async (_from, input) => announce(await sessions.forkAgentSession(input)),
     "agent:rewind-session": (_from, { sessionId, assistantMessageUuid }) =>
       agent.rewindAgentSession(sessionId, assistantMessageUuid),
-    "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
+    async "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
       // The sessions that it has created are moved too, with their folders.
-      const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId).id);
-      if (moving.some(({ id }) => agent.isAgentSessionBusy(id))) {
+      const listMoving = () => {
+        const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId).id);
+        if (!moving.some(({ id }) => agent.isAgentSessionBusy(id))) return moving;
         throw new Error("工作正在启动、运行或仍有排队消息，请停止或清空队列后再移到另一个项目");
-      }
+      };
+      for (const { id } of listMoving()) await (await services.previews.ifLoaded())?.closeBeside(id);
+      listMoving();
       const moved = sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId);
       services.hooks.bots.followMovedSessions();
       return toSessionView(moved);

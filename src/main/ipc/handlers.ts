@@ -25,6 +25,7 @@ import type { AgentServices } from "../lib/run/contracts.ts";
 import type { BotServices, RunHooks } from "../lib/run/run-needs.ts";
 import type { McpServers } from "../lib/tools/mcp-tools.ts";
 import type { Updater } from "../lib/updater/auto-updater.ts";
+import type { DetachedPreviews } from "../lib/windows/detached-previews.ts";
 import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
 import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";
@@ -70,6 +71,7 @@ export interface CoreServices {
   mcpServers: McpServers;
   atHand: AtHandServices;
   remote: RemoteControl;
+  previews: OnDemand<DetachedPreviews>;
 }
 
 export interface Bots {

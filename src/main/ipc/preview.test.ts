@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { getAppTempDir } from "../lib/storage/config-paths.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
+import { createDetachedPreviews } from "../lib/windows/detached-previews.ts";
 import { buildScreenshotHtml } from "../lib/windows/screenshot-document.ts";
 import { registerHandlers } from "./handlers.ts";
 import { previewHandlers } from "./preview.ts";
@@ -38,6 +39,21 @@ test("a file has one window, and is forgotten with it", async () => {
   window!.close();
   expect(await host.call("preview:get-detached-data", id)).toBeNull();
   expect(await open()).toMatch(new RegExp(`^(?!${id})preview-`));
+});
+
+test("the windows beside a session close before it is deleted, or it isn't", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const previews = createDetachedPreviews(host);
+  for (const sessionId of ["s", "other"]) await previews.open({ sessionId, filePath: "/a/报告.md", dirPath: "/a" });
+  const [window, other] = host.windows.all();
+  const closing = previews.closeBeside("s");
+  await vi.waitFor(() => expect(window!.page.sentOn("preview:leave")).toHaveLength(1));
+  window!.close();
+  await closing;
+  expect(host.windows.all()).toContain(other);
+  const refused = expect(previews.closeBeside("other")).rejects.toThrow("“报告.md”的窗口没能关闭");
+  await vi.advanceTimersByTimeAsync(5000);
+  await refused;
 });
 
 const capture = (change = {}) =>

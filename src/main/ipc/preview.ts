@@ -6,10 +6,7 @@ import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 const converters = () => import("../lib/previews/convert-document.ts");
 
-export function previewHandlers({ host, services: { guard } }: IpcContext) {
-  const windows = onDemand(async () =>
-    (await import("../lib/windows/detached-previews.ts")).createDetachedPreviews(host),
-  );
+export function previewHandlers({ host, services: { guard, previews } }: IpcContext) {
   const screenshots = onDemand(async () => (await import("../lib/windows/screenshots.ts")).createScreenshots(host));
   const defaultApps = onDemand(async () => (await import("../lib/previews/default-app.ts")).createDefaultAppLookup());
 
@@ -22,12 +19,12 @@ export function previewHandlers({ host, services: { guard } }: IpcContext) {
 
     async "preview:open-detached"({ window }, input) {
       if ([input?.sessionId, input?.filePath, input?.dirPath].every((value) => typeof value === "string")) {
-        return (await windows()).open(input, window);
+        return (await previews()).open(input, window);
       }
       console.warn("[IPC] preview:open-detached 收到无效参数");
       return null;
     },
-    "preview:get-detached-data": async (_from, id) => (await windows()).find(id),
+    "preview:get-detached-data": async (_from, id) => (await previews()).find(id),
     "screenshot:capture": async (_from, input) => (await screenshots())(input),
 
     async "shell:get-default-app-for-file"(_from, filePath, access) {

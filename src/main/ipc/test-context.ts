@@ -4,6 +4,8 @@ import type { FakeHost } from "../../host/fake/fake-host.ts";
 import type { HostWindow } from "../../host/host.ts";
 import { DesktopAccount } from "../../personal/desktop-account.ts";
 import { Updater } from "../lib/updater/auto-updater.ts";
+import { createDetachedPreviews } from "../lib/windows/detached-previews.ts";
+import { onDemand } from "../lib/windows/on-demand.ts";
 import type { CoreServices, IpcContext } from "./handlers.ts";
 
 export function createTestContext(
@@ -16,6 +18,6 @@ export function createTestContext(
     getMainWindow,
     account: new DesktopAccount(),
     updater: new Updater(),
-    services: services as CoreServices,
+    services: { previews: onDemand(async () => createDetachedPreviews(host)), ...services } as CoreServices,
   };
 }

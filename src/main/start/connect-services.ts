@@ -30,6 +30,7 @@ import { runHolder } from "../lib/tools/mcp-config.ts";
 import { storedSignIns } from "../lib/tools/mcp-sign-ins.ts";
 import { McpServers } from "../lib/tools/mcp-tools.ts";
 import { createRunTools } from "../lib/tools/run-tools.ts";
+import { onDemand } from "../lib/windows/on-demand.ts";
 import { Workflows } from "../lib/workflow/workflows.ts";
 import { onWorkspacesChanged } from "../lib/workspaces/workspace-index.ts";
 import { createAtHand } from "./at-hand.ts";
@@ -132,6 +133,7 @@ export async function connectServices({
     mcpServers,
     atHand: createAtHand({ account, host, mainWindow }),
     remote: createRemoteControl({ account, host, getMainWindow }, { agents, hooks }),
+    previews: onDemand(async () => (await import("../lib/windows/detached-previews.ts")).createDetachedPreviews(host)),
   };
 }
 

@@ -27,7 +27,7 @@ import type { RemoteControlEvents, RemoteControlRequests } from "./remote-contro
 import type { ScratchPadRequests, ScratchPadSyncSends } from "./scratch-pad.ts";
 import type { SettingsEvents, SettingsRequests, SettingsSyncSends } from "./settings.ts";
 import type { StorageRequests } from "./storage.ts";
-import type { SystemRequests } from "./system.ts";
+import type { SystemEvents, SystemRequests } from "./system.ts";
 import type { SystemPromptRequests } from "./system-prompt.ts";
 import type { TrayEvents } from "./tray.ts";
 import type { UpdaterEvents, UpdaterRequests } from "./updater.ts";
@@ -124,6 +124,7 @@ export interface Events
     QuickTaskEvents,
     RemoteControlEvents,
     SettingsEvents,
+    SystemEvents,
     TrayEvents,
     UpdaterEvents,
     TeamEvents,

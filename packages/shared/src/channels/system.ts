@@ -79,3 +79,8 @@ export const SYSTEM_REQUESTS = {
 };
 
 export type SystemRequests = ByChannel<typeof SYSTEM_REQUESTS>;
+
+export interface SystemEvents {
+  /** Asks a preview window to save what was typed, and to close. */
+  "preview:leave": [];
+}

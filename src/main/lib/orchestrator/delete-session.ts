@@ -6,15 +6,20 @@ import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
 import { forgetObservations } from "../media/image-checkpoint.ts";
 import { forgetSessionMedia } from "../media/media-registry.ts";
 import type { AgentServices } from "../run/contracts.ts";
+import type { DetachedPreviews } from "../windows/detached-previews.ts";
+import type { OnDemand } from "../windows/on-demand.ts";
 
 export interface SessionDeletionNeeds {
   agents: AgentServices;
   watcher: Pick<WorkspaceWatcher, "releaseFolder">;
   browser: Pick<ManagedBrowser, "forgetSession">;
+  previews: OnDemand<DetachedPreviews>;
 }
 
 /** In this order. What is done stays done when a later step fails. */
 const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unknown)[] = [
+  // First, since it fails if a text can't be saved.
+  async (id, { previews }) => (await previews.ifLoaded())?.closeBeside(id),
   (id, { agents }) => agents.agent.stopAgentAndDrain(id),
   (id, { agents }) => agents.permissions.clearSessionPending(id),
   (id, { agents }) => agents.questions.clearSessionPending(id),

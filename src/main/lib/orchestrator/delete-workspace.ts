@@ -28,6 +28,8 @@ export async function deleteWorkspaceWithSessions(workspaceId: string, needs: De
   if (sessionsOf(workspace, needs).some((id) => agent.isAgentSessionActive(id))) {
     throw new Error("请先停止项目里的工作，再删除本机和云端记录");
   }
+  const previews = await needs.previews.ifLoaded();
+  for (const id of sessionsOf(workspace, needs)) await previews?.closeBeside(id);
   const folders = getWorkspaceAttachedDirectories(workspace.slug);
   if (workspace.projectRootPath) folders.push(workspace.projectRootPath);
   for (const step of STEPS) await step(workspace, needs);

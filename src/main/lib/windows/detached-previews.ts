@@ -1,6 +1,7 @@
 // Windows that show a single file of a session. The page's address contains an id, with which it asks for the file as
 // long as the window is open.
 import { basename } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { DetachedPreviewData, DetachedPreviewInput } from "@velmora/shared/types/files.ts";
 import type { Host, HostWindow, Rect } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
@@ -8,6 +9,11 @@ import { BRIDGE_SCRIPT, holdsMiddleOf, pageBackground, quitWithLastWindow, start
 
 const SMALLEST = { width: 640, height: 480 };
 const LARGEST = { width: 1100, height: 760 };
+
+/** How long a window may take to save and close. */
+const PATIENCE_MS = 5000;
+
+export type DetachedPreviews = ReturnType<typeof createDetachedPreviews>;
 
 interface OpenPreview {
   data: DetachedPreviewData;
@@ -81,6 +87,22 @@ export function createDetachedPreviews(host: Pick<Host, "app" | "tray" | "window
         previews.delete(signature);
         return null;
       }
+    },
+    /**
+     * Closes the windows beside a session that is deleted or moved, after they have saved what was typed. Fails if one of
+     * them can't, because its file may then be out of reach.
+     */
+    async closeBeside(sessionId: string): Promise<void> {
+      const beside = [...previews.values()].filter(({ data }) => data.sessionId === sessionId);
+      const close = async ({ data, window: opening }: OpenPreview) => {
+        const window = await opening.catch(() => undefined);
+        if (!window?.alive()) return;
+        const closed = new Promise<true>((resolve) => window.on("closed", () => resolve(true)));
+        window.page.send("preview:leave");
+        if (await Promise.race([closed, pause(PATIENCE_MS, false, { ref: false })])) return;
+        throw new Error(`“${data.title}”的窗口没能关闭，里面可能有没保存的修改。先关掉它，再试一次`);
+      };
+      await Promise.all(beside.map(close));
     },
     find: (id: string): DetachedPreviewData | null =>
       [...previews.values()].find(({ data }) => data.id === id)?.data ?? null,

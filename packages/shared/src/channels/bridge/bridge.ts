@@ -146,6 +146,8 @@ export const SUBSCRIPTION_MEMBERS = {
   onTrayOpenAgentSession: ["tray:open-agent-session", 1],
   onTrayCreateSession: ["tray:create-session", 1],
   onMigrationOpenImportFile: ["migration:open-import-file", 0],
+  /** Called in a preview window whose session is about to be deleted or moved. */
+  onPreviewLeave: ["preview:leave", 0],
   /** Called when the quick-task window is shown. */
   onQuickTaskFocus: ["quick-task:focus", 0],
   /** Called when a quick task is to become a session. */
