@@ -1,4 +1,6 @@
 // Tests several sessions in the whole program: their status is kept, whatever happens to the window.
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect } from "vitest";
 import type {} from "../../pages/globals.d.ts";
 import { checkModel } from "../../scripts/try-model.ts";
@@ -189,6 +191,8 @@ story(
     await lin.sees("工作当前未运行", "算账");
     await app.restart();
     await lin.sees("工作当前未运行", "算账");
+    // The log is kept when the work is deleted.
+    expect(readFileSync(join(app.dataRoot, "logs/velmora.log"), "utf8")).not.toMatch(/算账|再算一次|算好了/);
   },
 );
 

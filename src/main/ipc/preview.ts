@@ -34,7 +34,6 @@ export function previewHandlers({ host, services: { guard, previews } }: IpcCont
           console.warn("[IPC] shell:get-default-app-for-file 拒绝越界路径:", filePath);
           return null;
         }
-        console.log("[IPC] get-default-app-for-file 收到请求:", filePath);
         const app = await (await defaultApps())(filePath);
         const found = app ? `name=${app.name} appPath=${app.appPath} iconLen=${app.iconDataUrl.length}` : "null";
         console.log("[IPC] get-default-app-for-file 返回:", found);

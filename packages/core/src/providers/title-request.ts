@@ -38,11 +38,10 @@ export async function fetchTitle(
   timeoutMs = TITLE_TIMEOUT_MS,
 ): Promise<string | null> {
   try {
-    console.log("[fetchTitle] 发送请求:", request.url, adapter.providerType, request.body.slice(0, 200));
+    // The texts stay out of the log, which is kept when their conversation is deleted.
+    console.log("[fetchTitle] 发送请求:", request.url, adapter.providerType);
     const signal = AbortSignal.timeout(timeoutMs);
-    const title = parseTitleResponse(await runStreamAttempt({ request, adapter, signal, timeoutMs, onEvent() {} }));
-    console.log("[fetchTitle] 解析标题结果:", title);
-    return title;
+    return parseTitleResponse(await runStreamAttempt({ request, adapter, signal, timeoutMs, onEvent() {} }));
   } catch (error) {
     if (error instanceof HTTPError) console.warn("[fetchTitle] 请求失败:", error.status, error.body.slice(0, 500));
     else console.error("[fetchTitle] 异常:", error);

@@ -28,9 +28,9 @@ function nameRun({ name, scheduleType, sessionMode }: Automation, now: number): 
 
 function canReuse(automation: Automation, sessionId: string, now: number, agents: AgentServices): boolean {
   const { agent, sessions } = agents;
-  const { name, workspaceId, lastRunAt, sessionMode = AUTOMATION_DEFAULT_SESSION_MODE } = automation;
+  const { id, workspaceId, lastRunAt, sessionMode = AUTOMATION_DEFAULT_SESSION_MODE } = automation;
   const refuse = (reason: string, log = console.log) => {
-    log(`[定时任务] ${name} ${reason}，本次自动开新会话`);
+    log(`[定时任务] ${id} ${reason}，本次自动开新会话`);
     return false;
   };
   const session = sessions.getAgentSessionMeta(sessionId);

@@ -71,7 +71,7 @@ export function createConversation(
   FIELDS.assert(meta);
   write([...readForUpdate(), meta]);
   getConversationsDir();
-  console.log(`[对话管理] 已创建对话: ${meta.title} (${meta.id})`);
+  console.log(`[对话管理] 已创建对话: ${meta.id}`);
   return meta;
 }
 
@@ -82,7 +82,7 @@ type Update = Changes | ((meta: ConversationMeta) => Changes);
 export function updateConversationMeta(id: string, update: Update): ConversationMeta {
   const meta = touchConversation(id, update);
   if (!meta) throw new Error(`对话不存在: ${id}`);
-  console.log(`[对话管理] 已更新对话: ${meta.title} (${id})`);
+  console.log(`[对话管理] 已更新对话: ${id}`);
   return meta;
 }
 

@@ -156,8 +156,7 @@ function rewrite(id: string, messages: ConversationMessage[], removed: Conversat
 
 export function deleteConversation(id: string): void {
   const path = messagesPath(id);
-  const removed = removeConversationMeta(id);
-  if (!removed) {
+  if (!removeConversationMeta(id)) {
     console.warn(`[对话管理] 对话不存在，跳过删除: ${id}`);
     return;
   }
@@ -166,7 +165,7 @@ export function deleteConversation(id: string): void {
   } catch (error) {
     console.warn(`[对话管理] 删除消息文件失败 (${id}):`, error);
   }
-  console.log(`[对话管理] 已删除对话: ${removed.title} (${id})`);
+  console.log(`[对话管理] 已删除对话: ${id}`);
   deleteConversationAttachments(id);
 }
 

@@ -52,8 +52,7 @@ function newAttachment(
 }
 
 function saved(attachment: AttachmentRecord): { attachment: AttachmentRecord } {
-  const { filename, localPath, size } = attachment;
-  console.log(`[附件服务] 已保存附件: ${filename} → ${localPath} (${size} 字节)`);
+  console.log(`[附件服务] 已保存附件: ${attachment.localPath} (${attachment.size} 字节)`);
   return { attachment };
 }
 

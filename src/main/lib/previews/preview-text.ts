@@ -10,6 +10,5 @@ export async function writePreviewText(filename: unknown, content: unknown): Pro
   const path = join(previewsFolder(), name);
   await mkdir(previewsFolder(), { recursive: true });
   await writeFile(path, content, "utf8");
-  console.log(`[IPC] 已写入预览文件: ${path}`);
   return path;
 }

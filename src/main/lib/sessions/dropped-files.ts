@@ -29,12 +29,12 @@ export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: Sav
     const targetPath = findFreePath(folder, filename, taken);
     taken.add(targetPath);
     mkdirSync(dirname(targetPath), { recursive: true });
-    if (isTooLarge({ filename, data }, "文件")) continue;
+    if (isTooLarge({ data }, "文件")) continue;
     const bytes = Buffer.from(data, "base64");
     noteOwnChange(targetPath);
     writeFileSync(targetPath, bytes, { flag: "wx" });
     saved.push({ filename: relative(folder, targetPath), targetPath });
-    console.log(`[Agent 服务] 文件已保存: ${targetPath} (${bytes.length} bytes)`);
+    console.log(`[Agent 服务] 文件已保存: ${folder} (${bytes.length} bytes)`);
   }
   return saved;
 }
@@ -59,7 +59,7 @@ export async function saveFilesToWorkspaceFiles({
     const bytes = Buffer.from(file.data, "base64");
     const targetPath = await writeUniqueWorkspaceFile(folder, file.filename, bytes);
     saved.push({ filename: relative(folder, targetPath), targetPath });
-    console.log(`[Agent 服务] 工作区文件已保存: ${targetPath} (${bytes.length} bytes)`);
+    console.log(`[Agent 服务] 工作区文件已保存: ${folder} (${bytes.length} bytes)`);
   }
   return saved;
 }
@@ -123,10 +123,10 @@ export function numberedName(name: string, count: number): string {
   return name.slice(0, start) + stem.join("") + suffix;
 }
 
-function isTooLarge({ filename, data }: FileUpload, what: string): boolean {
+function isTooLarge({ data }: Pick<FileUpload, "data">, what: string): boolean {
   const bytes = estimateBytes(data);
   if (bytes <= MAX_FILE_BYTES) return false;
   const megabytes = (bytes / 1024 / 1024).toFixed(1);
-  console.warn(`[Agent 服务] ${what}超过 100MB 限制，跳过: ${filename} (预估 ${megabytes}MB)`);
+  console.warn(`[Agent 服务] ${what}超过 100MB 限制，跳过一个 ${megabytes} MB 的文件`);
   return true;
 }

@@ -64,7 +64,7 @@ export function moveSessionToWorkspace(
     }
   }
   if (moving.length > 0) {
-    console.log(`[Agent 会话] 已迁移会话及子会话到工作区: ${session.title}（${moving.length} 个）→ ${target.name}`);
+    console.log(`[Agent 会话] 已迁移会话及子会话到工作区: ${sessionId}（${moving.length} 个）→ ${target.slug}`);
   }
   return index.getAgentSessionMeta(sessionId)!;
 }

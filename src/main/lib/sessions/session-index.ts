@@ -153,7 +153,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
       }
       // Written last: if something fails, there is no session without a folder.
       file.write([...sessions, session]);
-      console.log(`[Agent 会话] 已创建会话: ${session.title} (${session.id})`);
+      console.log(`[Agent 会话] 已创建会话: ${session.id}`);
       return session;
     },
 
@@ -171,7 +171,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
         id,
         updatedAt: isNoted ? session.updatedAt : Date.now(),
       });
-      console.log(`[Agent 会话] 已更新会话: ${updated.title} (${id})`);
+      console.log(`[Agent 会话] 已更新会话: ${id}`);
       return updated;
     },
 
@@ -200,7 +200,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
         removeFiles(session, needs);
         removeMemory(session, others);
       }
-      console.log(`[Agent 会话] 已删除会话: ${session.title} (${id})`);
+      console.log(`[Agent 会话] 已删除会话: ${id}`);
       for (const retiredId of [session.sdkSessionId, session.forkSourceSdkSessionId]) {
         if (isFolderName(retiredId)) removeRetiredFiles(retiredId);
       }

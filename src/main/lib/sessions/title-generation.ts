@@ -63,9 +63,7 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
         const answer = await needs.requestTitle(channel, credential, modelId, TITLE_PROMPT + message);
         if (signal?.aborted) return null;
         const title = answer ? sanitizeGeneratedTitle(answer) : null;
-        if (!title) continue;
-        console.log(`[Agent 标题生成] 生成标题成功: "${title}"`);
-        return title;
+        if (title) return title;
       }
       console.warn("[Agent 标题生成] API 未返回可用标题");
     } catch (error) {
@@ -101,7 +99,7 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
         const isProvisional = isTrivial || title === fallback;
         sessions.updateAgentSessionMeta(sessionId, { title, autoTitleFallback: isProvisional ? title : undefined });
         onTitleUpdated(title);
-        console.log(`[Agent 编排] 自动标题生成完成: "${title}"`);
+        console.log(`[Agent 编排] 自动标题生成完成: ${sessionId}`);
       } catch (error) {
         if (!signal?.aborted) console.warn("[Agent 编排] 自动标题生成失败:", error);
       }

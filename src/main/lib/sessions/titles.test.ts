@@ -63,7 +63,7 @@ test("a greeting names a session only until there is something to name it after"
   expect(await place.name("写季度报告")).toBe("季度报告");
   expect(await place.name("写另一份报告")).toBe("季度报告");
   // The log stays when a session is deleted.
-  expect(JSON.stringify(log.mock.calls)).not.toContain("写季度报告");
+  expect(JSON.stringify(log.mock.calls)).not.toContain("季度报告");
 });
 
 test.each([
