@@ -96,7 +96,7 @@ export const uiCopy = {
 
   // shell
   unnamedSession: "尚未取名的工作",
-  scheduledSessionOpened: "已把这次定时任务接到手边，以后每次执行会另建工作。",
+  scheduledSessionOpened: "你可以在这里继续。定时任务照常执行，下次会另开一项工作，不会写进这里。",
   newSession: "一项新工作",
   cancelMove: "先不改",
   myWorkspaces: "我的项目",

@@ -131,11 +131,11 @@ export class AutomationScheduler {
 
   /** Never fails. */
   async #runAutomation(automation: Automation): Promise<EndedRun> {
-    const { id, name } = automation;
+    const { id } = automation;
     const { now, agents } = this.#needs;
     const runAt = now();
     if (this.#runningAutomations.has(id)) {
-      console.log(`[定时任务] ${name} ${SKIP_REASON}，跳过本轮`);
+      console.log(`[定时任务] ${id} ${SKIP_REASON}，跳过本轮`);
       const run: AutomationRun = { runAt, sessionId: "", status: "skipped", skipReason: SKIP_REASON };
       this.#record(automation, run);
       return { run, messages: [] };
@@ -148,7 +148,7 @@ export class AutomationScheduler {
       this.#store.beginRun(id, { runAt, sessionId });
       end = await this.#runAgent(automation, sessionId, runAt);
     } catch (error) {
-      console.error(`[定时任务] ${name} 执行异常:`, error);
+      console.error(`[定时任务] ${id} 执行异常:`, error);
       end = { error: explainLackOfRoom(error) ?? errorMessage(error, "未知错误") };
     }
     this.#runningAutomations.delete(id);
@@ -157,7 +157,7 @@ export class AutomationScheduler {
     const isExcused = end.isExcused || (error !== undefined && this.#hasFailedInPassing(sessionId)) || undefined;
     const run: AutomationRun = { runAt, sessionId, status, durationMs: now() - runAt, error, isExcused };
     this.#record(automation, run, messages);
-    if (sessionId) this.#attempt(`${name} 自动暂停失败`, () => this.#pauseAfterFailures(id));
+    if (sessionId) this.#attempt(`${id} 自动暂停失败`, () => this.#pauseAfterFailures(id));
     return { run, messages };
   }
 
@@ -168,7 +168,7 @@ export class AutomationScheduler {
     const { agents } = this.#needs;
     const { promise, resolve } = Promise.withResolvers<RunEnd>();
     const timer = setTimeout(() => {
-      console.warn(`[定时任务] ${automation.name} 执行超时，强制结束`);
+      console.warn(`[定时任务] ${automation.id} 执行超时，强制结束`);
       resolve({ error: `执行超时（超过 ${AUTOMATION_RUN_TIMEOUT_MS / 3_600_000} 小时）` });
     }, AUTOMATION_RUN_TIMEOUT_MS).unref();
     const input = buildRunRequest(automation, sessionId, startedAt);
@@ -223,18 +223,18 @@ export class AutomationScheduler {
     this.#attempt("自动暂停失败", () => this.#pauseAfterFailures(id));
   }
 
-  #record({ id, name }: Automation, run: AutomationRun, messages: SDKMessage[] = []): void {
+  #record({ id }: Automation, run: AutomationRun, messages: SDKMessage[] = []): void {
     try {
       this.#store.appendRun(id, run);
     } catch (error) {
-      console.error(`[定时任务] ${name} 记录运行失败:`, error);
+      console.error(`[定时任务] ${id} 记录运行失败:`, error);
       this.#unrecorded.set(id, [...(this.#unrecorded.get(id) ?? []), run]);
     }
     // The chats are read from the task now, since they may have been changed during the run.
     const current = this.#store.getAutomation(id);
     if (!current) return;
     notifyAutomationRunFinished(current, run, messages, this.#needs.sendCard).catch((error) =>
-      console.error(`[定时任务] 发送${run.sessionId ? "完成" : "异常"}通知失败: ${name}`, error),
+      console.error(`[定时任务] 发送${run.sessionId ? "完成" : "异常"}通知失败: ${id}`, error),
     );
   }
 
@@ -242,7 +242,7 @@ export class AutomationScheduler {
     const automation = this.#store.getAutomation(id);
     if (!automation || !hasFailedTooOften(automation)) return;
     this.#store.updateAutomation({ id, active: false });
-    console.warn(`[定时任务] ${automation.name} 连续失败 ${automation.consecutiveFailures} 次，已自动暂停`);
+    console.warn(`[定时任务] ${automation.id} 连续失败 ${automation.consecutiveFailures} 次，已自动暂停`);
   }
 
   /** True if the network or the model was away. */
@@ -296,11 +296,10 @@ function buildRunRequest(automation: Automation, sessionId: string, startedAt: n
 }
 
 function formatScheduleLabel(automation: Automation): string {
-  const { scheduleType, maxRuns, runCount = 0 } = automation;
-  if (scheduleType !== "once") {
-    // Otherwise, the agent promises the person a next run.
-    const isLast = maxRuns !== undefined && runCount + 1 >= maxRuns;
-    return formatRecurrence(automation) + (isLast ? `，共 ${maxRuns} 次，这是最后一次` : "");
-  }
-  return `仅运行一次（${formatAutomationTime(automation.scheduledAt, "指定时间")}）`;
+  const { scheduleType, scheduledAt, maxRuns, runCount = 0 } = automation;
+  if (scheduleType === "once") return `仅运行一次（${formatAutomationTime(scheduledAt, "指定时间")}）`;
+  if (maxRuns === undefined) return formatRecurrence(automation);
+  // Otherwise, the agent promises the person more runs than there will be.
+  const position = runCount + 1 >= maxRuns ? "最后一次" : `第 ${runCount + 1} 次`;
+  return `${formatRecurrence(automation)}，共 ${maxRuns} 次，这是${position}`;
 }

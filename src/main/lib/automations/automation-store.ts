@@ -69,7 +69,7 @@ export class AutomationStore {
       runHistory: [],
     };
     this.#file.change((automations) => automations.push(automation));
-    console.log(`[定时任务] 已创建: ${automation.name} (${automation.id}), 模式 ${automation.scheduleType}`);
+    console.log(`[定时任务] 已创建: ${automation.id}, 模式 ${automation.scheduleType}`);
     return automation;
   }
 
@@ -184,13 +184,14 @@ function recordRun(automation: Automation, run: AutomationRun, now: number): voi
   const isOnce = automation.scheduleType === "once";
   // If a person tries a task with a single run before its time, that run doesn't count.
   const isTrial = isOnce && run.runAt < (automation.scheduledAt ?? 0);
-  const runCount = (automation.runCount ?? 0) + (isTrial ? 0 : 1);
+  const limit = (isOnce ? 1 : automation.maxRuns) ?? Number.POSITIVE_INFINITY;
+  // A person can run a completed task once more. That isn't "3 of 2 runs".
+  const runCount = Math.min((automation.runCount ?? 0) + (isTrial ? 0 : 1), limit);
   Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: computeNextRunAt(automation, now) });
-  const limit = isOnce ? 1 : automation.maxRuns;
-  if (!limit || runCount < limit) return;
+  if (runCount < limit) return;
   // A single run that has failed leaves its task undone.
   Object.assign(automation, { active: false, completedAt: isOnce && run.status === "error" ? undefined : now });
-  console.log(`[定时任务] ${automation.name} 已达成运行上限（${runCount} 次），自动完成停用`);
+  console.log(`[定时任务] ${automation.id} 已达成运行上限（${runCount} 次），自动完成停用`);
 }
 
 function normalizeMaxRuns(value: unknown): number | undefined {

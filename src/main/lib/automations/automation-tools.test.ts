@@ -63,16 +63,18 @@ test("a running task may read itself and run another, but neither run itself nor
   });
 });
 
-test("an agent learns that a task runs for the last time, and that a finished one has no next run", async () => {
+test("an agent learns which of its task's runs this is, and that a finished task has no next run", async () => {
   const { automations, create, run, world } = openAutomations();
   const id = create({ maxRuns: 2 });
   const call = toolsOf(automations);
   await run(id);
   expect(await call("get_automation", { id })).toHaveProperty("automation.nextRun");
   await run(id);
-  const told = world.adapter.queries.map(({ systemPrompt }) => String(systemPrompt).includes("这是最后一次"));
-  expect(told).toEqual([false, true]);
+  const told = world.adapter.queries.map(({ systemPrompt }) => /共 2 次，这是(.+?次)/.exec(String(systemPrompt))?.[1]);
+  expect(told).toEqual(["第 1 次", "最后一次"]);
+  await run(id);
   const { automation } = await call("get_automation", { id });
+  expect(automation).toMatchObject({ runCount: 2 });
   expect(Object.keys(automation).filter((name) => name.startsWith("next"))).toEqual([]);
 });
 

@@ -5,6 +5,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
+import { isUnattended } from "../approvals/tool-policies.ts";
 import { findModelToBegin, refreshOfferedModels } from "../models/offered-model.ts";
 import type { EndedRun, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import type { SessionStart } from "../run/session-starts.ts";
@@ -169,7 +170,7 @@ export class RunLauncher {
    */
   #beginWork(session: AgentSessionMeta | undefined, { triggeredBy }: AgentSendMessageInput): void {
     if (!session) return;
-    const graduates = triggeredBy !== "automation" && session.sourceAutomationId && !session.automationGraduated;
+    const graduates = !isUnattended(triggeredBy) && session.sourceAutomationId && !session.automationGraduated;
     quietly("更新会话状态", () => {
       if (session.completedButUnconfirmed !== false || session.archived || graduates) {
         this.#needs.sessions.updateAgentSessionMeta(session.id, {

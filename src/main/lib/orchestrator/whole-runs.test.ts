@@ -575,12 +575,13 @@ test("nothing of a session is written once it is being deleted", async () => {
 });
 
 test("the page hears that an automation's session is now the person's own", async () => {
-  using world = openTestWorld({ scripts: [reply("Done")] });
+  using world = openTestWorld({ scripts: [reply("Done"), reply("Done")] });
   const id = world.newSession({ initial: { sourceAutomationId: "a1" } });
+  await world.send(id, "go", { triggeredBy: "delegation" });
+  expect(world.sessions.getAgentSessionMeta(id)?.automationGraduated).toBeUndefined();
   await world.send(id, "go");
-  expect(world.page.sentOn("agent:stream:event")[0]).toMatchObject([
-    { payload: { event: { type: "automation_graduated" } } },
-  ]);
+  const events = world.page.sentOn("agent:stream:event").map((event) => JSON.stringify(event));
+  expect(events.filter((event) => event.includes("automation_graduated"))).toHaveLength(1);
   expect(world.sessions.getAgentSessionMeta(id)).toMatchObject({ automationGraduated: true });
 });
 
