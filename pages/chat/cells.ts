@@ -73,13 +73,8 @@ export const chatStreamErrorsAtom = atom(new Map<string, string>());
 /** Counts the ended replies of each conversation. */
 export const chatReloadCounterAtom = atom(new Map<string, number>());
 
-export interface AgentRecommendation {
-  reason: string;
-  suggestedPrompt: string;
-  conversationId: string;
-}
-
-export const agentRecommendationAtom = atom<AgentRecommendation | null>(null);
+/** The results of the tool calls that had recommended an agent, and whose cards were closed or used. */
+export const closedRecommendationsAtom = atom(new Set<string>());
 
 // Tools
 

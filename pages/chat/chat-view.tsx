@@ -10,7 +10,7 @@ import {
 import { removeMapKey } from "../state/collections.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { useWindowEvent } from "../ui/window-event.ts";
-import { agentRecommendationAtom, chatReloadCounterAtom, chatStreamErrorsAtom } from "./cells.ts";
+import { chatReloadCounterAtom, chatStreamErrorsAtom } from "./cells.ts";
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatInput } from "./chat-input.tsx";
 import { ChatMessageList } from "./chat-message-list.tsx";
@@ -56,7 +56,7 @@ function ChatView() {
         <div className="mx-auto flex min-h-0 w-full max-w-6xl flex-1 flex-col">
           <ChatMessageList chat={chat} />
           <ErrorBar chat={chat} />
-          <AgentRecommendBanner />
+          <AgentRecommendBanner chat={chat} />
           <ChatInput chat={chat} />
         </div>
       </div>
@@ -72,10 +72,7 @@ function useOpenChat(id: string): OpenChat {
   // biome-ignore lint/correctness/useExhaustiveDependencies: there are new messages after each reply
   useEffect(() => void chat.loadRecent(), [chat, ends]);
   useEffect(() => void chat.files.showEarlier(), [chat]);
-  useEffect(() => {
-    store.set(agentRecommendationAtom, null);
-    return () => clearActiveConversationTarget({ kind: "chat", sessionId: id });
-  }, [store, id]);
+  useEffect(() => () => clearActiveConversationTarget({ kind: "chat", sessionId: id }), [id]);
   return chat;
 }
 

@@ -1,11 +1,9 @@
 // Receives the events for chat replies and tools for the whole window, whether a chat is shown or not.
-import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
 import { useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { bumpMapKey, setMapKey } from "../state/collections.ts";
 import {
-  agentRecommendationAtom,
   chatReloadCounterAtom,
   chatStreamErrorsAtom,
   chatStreamsAtom,
@@ -39,8 +37,6 @@ export function listenToChats(store: Store): () => void {
       store.set(updateChatStreamAtom, conversationId, ({ toolActivities }) => ({
         toolActivities: [...toolActivities, activity],
       }));
-      const recommendation = readRecommendation(activity);
-      if (recommendation) store.set(agentRecommendationAtom, { ...recommendation, conversationId });
     }),
     pageBridge.onStreamWaiting(({ conversationId, waiting }) =>
       store.set(updateChatStreamAtom, conversationId, () => ({ waiting })),
@@ -67,17 +63,6 @@ function endReply(store: Store, id: string): void {
   }));
   store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
   if (clearsContext) void toggleLastDivider(store, id);
-}
-
-function readRecommendation(activity: ChatToolActivity): { reason: string; suggestedPrompt: string } | undefined {
-  if (activity.type !== "result" || activity.toolName !== "suggest_agent_mode" || activity.isError) return undefined;
-  try {
-    const { type, reason, suggestedPrompt } = JSON.parse(activity.result);
-    return type === "agent_recommendation" && reason && suggestedPrompt ? { reason, suggestedPrompt } : undefined;
-  } catch {
-    // The result isn't JSON, so it doesn't contain a recommendation.
-    return undefined;
-  }
 }
 
 export function ChatToolInitializer() {

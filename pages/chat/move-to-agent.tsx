@@ -1,7 +1,8 @@
 // Continues a chat in a new session with an agent. Offered by the button below a reply, or when the model recommends
 // it.
 import { isNewChatTitle } from "@velmora/shared/config/session-titles.ts";
-import { atom, useAtom, useSetAtom } from "jotai";
+import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
+import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowRight, Bot, Sparkles, X } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -16,7 +17,8 @@ import { openTabAtom, selectWorkspaceAtom } from "../state/tab-navigation.ts";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
-import { agentRecommendationAtom } from "./cells.ts";
+import { closedRecommendationsAtom } from "./cells.ts";
+import type { OpenChat } from "./open-chat.ts";
 
 const TEXTS = {
   MigrateToAgentButton: {
@@ -72,14 +74,18 @@ export function MigrateToAgentButton({ conversationId }: { conversationId: strin
   );
 }
 
-export function AgentRecommendBanner() {
-  const [recommendation, setRecommendation] = useAtom(agentRecommendationAtom);
+/** Belongs to the last reply, which may name it. So it is still there when the person comes back to the chat. */
+export function AgentRecommendBanner({ chat }: { chat: OpenChat }) {
+  const activities = useAtomValue(chat.lastActivitiesAtom);
+  const [closed, setClosed] = useAtom(closedRecommendationsAtom);
   const move = useSetAtom(moveToAgentAtom);
-  if (!recommendation) return null;
-  const { reason, suggestedPrompt, conversationId } = recommendation;
+  const recommendation = activities?.map(readRecommendation).findLast((found) => found !== undefined);
+  if (!recommendation || closed.has(recommendation.result)) return null;
+  const { reason, suggestedPrompt, result } = recommendation;
+  const close = () => setClosed((all) => new Set(all).add(result));
   const accept = () => {
-    setRecommendation(null);
-    void move("AgentRecommendBanner", conversationId, suggestedPrompt);
+    close();
+    void move("AgentRecommendBanner", chat.id, suggestedPrompt);
   };
   return (
     <section
@@ -89,7 +95,7 @@ export function AgentRecommendBanner() {
       <div className="flex items-center gap-2 font-medium text-sm">
         <Sparkles aria-hidden className="size-4 text-accent" />
         {uiCopy.moveRecommended}
-        <IconButton label="关闭推荐" icon={X} className="-mr-1.5 ml-auto" onClick={() => setRecommendation(null)} />
+        <IconButton label="关闭推荐" icon={X} className="-mr-1.5 ml-auto" onClick={close} />
       </div>
       <p className="wrap-anywhere mb-2.5 max-h-24 overflow-y-auto text-ink-soft text-sm">{reason}</p>
       <Button size="sm" onClick={accept}>
@@ -98,4 +104,17 @@ export function AgentRecommendBanner() {
       </Button>
     </section>
   );
+}
+
+function readRecommendation(activity: ChatToolActivity) {
+  if (activity.type !== "result" || activity.toolName !== "suggest_agent_mode" || activity.isError) return undefined;
+  const { result } = activity;
+  try {
+    const { type, reason, suggestedPrompt } = JSON.parse(result);
+    const isWhole = type === "agent_recommendation" && reason && suggestedPrompt;
+    return isWhole ? { reason: String(reason), suggestedPrompt: String(suggestedPrompt), result } : undefined;
+  } catch {
+    // The result isn't JSON, so it doesn't contain a recommendation.
+    return undefined;
+  }
 }

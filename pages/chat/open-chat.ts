@@ -111,6 +111,8 @@ export function createOpenChat(store: Store, id: string) {
     metaAtom,
     dividersAtom: steadyAtom((get) => get(metaAtom)?.contextDividers ?? [], sameList),
     streamAtom: atom((get) => get(chatStreamsAtom).get(id)),
+    /** The tool calls of the reply in progress, or else of the last one. */
+    lastActivitiesAtom: atom((get) => (get(chatStreamsAtom).get(id) ?? get(shownAtom).messages.at(-1))?.toolActivities),
     files,
     loadRecent,
     async loadEarlier() {

@@ -328,6 +328,10 @@ story("a question about a selection becomes a session, and the chat survives a q
   expect(told).toMatch(/地点还没有定.*发布会定在周五.*我的问题：为什么/);
   expect(await chat.rows.getByRole("figure").innerText()).toMatch(/^发布会定在周五/);
   await moment("chat-banner");
+  // The answer may name the card, so it is still there after the chat was closed.
+  await chat.open();
+  await chat.drawer.waitFor({ state: "hidden" });
+  await chat.open();
   await chat.drawer
     .getByRole("region", { name: "推荐使用Velmora模式" })
     .getByRole("button", { name: /^切换到/ })
