@@ -50,7 +50,7 @@ const UPDATE_PARAMETERS = {
   dayOfWeek: optionalNumber("新的每周触发日"),
   dayOfMonth: optionalNumber("新的每月触发日"),
   scheduledAt: optionalNumber("新的一次性触发时间（毫秒时间戳）"),
-  maxRuns: optionalNumber("新的最大运行次数上限"),
+  maxRuns: optionalNumber("新的最大运行次数上限；改变后，已运行的次数（runCount）从 0 算起"),
   active: optionalFlag("启用或暂停任务"),
   sessionMode: Type.Optional(oneOf(SESSION_MODES)),
 };
