@@ -122,10 +122,14 @@ test("old and oversized files give nothing, and the next one opens", async () =>
   const large = put("large.xlsx", spreadsheetOf("a"));
   truncateSync(large, 50 * 1024 * 1024 + 1);
   for (const path of [put("old.xls", spreadsheetOf("a")), large]) expect(await convertOfficeToHtml(path)).toBeNull();
-  expect((await convertDocxToHtml(put("good.docx", wordOf("方案"))))?.html).toBe("<p>方案</p>");
+  const notice = '<div class="office-preview-notice">这里不显示字体、颜色、对齐和分页，请用默认应用打开查看';
+  const good = await convertDocxToHtml(put("good.docx", wordOf("方案")));
+  expect(good?.html).toBe(`${notice}</div><p>方案</p>`);
+  const revised = wordOf('旧</w:t></w:r><w:ins w:id="1" w:author="王"><w:r><w:t>新</w:t></w:r></w:ins><w:r><w:t>');
+  expect((await convertDocxToHtml(put("revised.docx", revised)))?.html).toContain(`${notice}；修订没有标出`);
   const titled = new Document({ sections: [{ children: [new Paragraph({ text: "合同", heading: "Title" })] }] });
   expect((await convertDocxToHtml(put("title.docx", await Packer.toBuffer(titled))))?.html).toMatch(
-    /^<h1 class="title">合同<\/h1>/,
+    /<h1 class="title">合同<\/h1>/,
   );
 });
 
@@ -135,7 +139,7 @@ test("a very long document opens with its beginning, also in the middle of a tab
   const long = table("<w:p></w:p>".repeat(99_998) + paragraph("末") + paragraph("过"));
   const preview = await convertDocxToHtml(put("long.docx", zipOf(wordParts(long))));
   expect(preview?.html).toMatch(
-    /^<div class="office-preview-notice">文档很长[^<]+<\/div><table>.*<p>末<\/p><\/td><\/tr><\/table>$/,
+    /^<div class="office-preview-notice">[^<]+；文档很长[^<]+<\/div><table>.*<p>末<\/p><\/td><\/tr><\/table>$/,
   );
 });
 

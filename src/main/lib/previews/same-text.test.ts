@@ -388,7 +388,7 @@ test.each(
 
 test("a link that Word stores as a field can be followed in the preview", async () => {
   const link = line(fieldOf([' HYPERLINK "https://example.com/" '], text("官网")));
-  expect(await convertWord(zipOf(wordParts(link)))).toBe('<p><a href="https://example.com/">官网</a></p>');
+  expect(await convertWord(zipOf(wordParts(link)))).toContain('<p><a href="https://example.com/">官网</a></p>');
 });
 
 test("joined cells keep the others in their columns, and rows that were deleted are left out", async () => {

@@ -27,8 +27,12 @@ const LOOK = { includeEmbeddedStyleMap: false, styleMap: ["p[style-name='Title']
 /** Of paragraphs and pieces with the same look. A cell of a table has one of each. So many take about 10 s. */
 const MOST_PIECES = 100_000;
 
+/** Otherwise, people would take this for the look of their document. */
+const NOT_SHOWN = "这里不显示字体、颜色、对齐和分页，请用默认应用打开查看";
+
 export async function convertWord(bytes: Uint8Array): Promise<string> {
   const file = new OfficeFile(bytes, "docx", "show");
+  const hasRevisions = file.has(file.main) && /<w:(?:ins|del|moveFrom)\b/.test(file.text(file.main));
   const isLong = takeBeginning(file);
   prepare(file);
   // The library's own way into a file.
@@ -40,7 +44,12 @@ export async function convertWord(bytes: Uint8Array): Promise<string> {
     },
   };
   const html = (await mammoth.convertToHtml({ file: parts } as unknown as { path: string }, LOOK)).value;
-  return isLong ? textElement("div", "文档很长，仅显示开头部分", "office-preview-notice") + html : html;
+  const notices = [
+    NOT_SHOWN,
+    hasRevisions ? "修订没有标出，文字是全部接受后的样子" : "",
+    isLong ? "文档很长，仅显示开头部分" : "",
+  ];
+  return html && textElement("div", notices.filter(Boolean).join("；"), "office-preview-notice") + html;
 }
 
 /** Cuts off the rest of a very long document. Returns whether it did. */
