@@ -162,6 +162,8 @@ export interface FileActivity {
   versions?: number;
   changes?: number;
   updatedAt: number;
+  /** Whether there was such a file before the first of these writes. Undefined if that isn't known. */
+  existedBefore?: boolean;
   /** The file's own time after the last write. Undefined if it isn't known. */
   writtenAt?: number;
   /** True if a command or a person has changed the file between two of these writes. */
@@ -198,7 +200,8 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
       const written = file_path ?? filePath ?? path ?? notebook_path;
       if (typeof written !== "string") continue;
       const known = countIn(written);
-      const { timeBefore, timeAfter } = readWrittenFile(result) ?? {};
+      const { existedBefore, timeBefore, timeAfter } = readWrittenFile(result) ?? {};
+      if (known.versions === 1) known.existedBefore = existedBefore;
       known.changes += Array.isArray(edits) ? edits.length : 1;
       known.updatedAt = Math.max(known.updatedAt, message._createdAt ?? 0);
       if (known.writtenAt !== undefined && timeBefore !== known.writtenAt) known.hasOtherChanges = true;

@@ -297,7 +297,7 @@ it("updates after changes by the agent and by other programs, and shows the chan
     { text: "都改好了" },
   );
   const card = lin.message("assistant").last().getByRole("button", { name: "阅读成果：notes.txt" });
-  await card.getByText(/第 \d 版 · 改动 1 处 · 最后修改 \d/).waitFor();
+  await card.getByText(/^当前版本 · 改动 1 次 · \d/).waitFor();
   await card.click();
   await lin.button("查看改动").click();
   await reader().locator('[data-line-type="change-addition"]', { hasText: "新的一行" }).first().waitFor();

@@ -17,7 +17,7 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
   const time = formatArtifactTime(updatedAt);
   const caption = [
     versions === undefined ? "当前版本" : `第 ${versions} 版`,
-    changes === undefined ? artifactKindLabels[kind] : `改动 ${changes} 处`,
+    changes === undefined ? artifactKindLabels[kind] : `改动 ${changes} 次`,
     // Only the agent's versions are counted, and the person may have changed the file since.
     versions === undefined ? time : `最后修改 ${time}`,
   ].join(" · ");

@@ -181,18 +181,24 @@ it("lists each file once, counts its versions over the whole session, and doesn'
   ]);
 });
 
-it("doesn't count versions of a file that a command or the person has changed as well", () => {
-  const write = (id: string, timeBefore: number | undefined, timeAfter: number): SDKMessage[] => [
-    answered([called(id, "Write", { path: "/data/a.md" })]),
-    { ...returned(id), tool_use_result: { writtenFile: { path: "/data/a.md", timeBefore, timeAfter } } },
-  ];
-  const last = (messages: SDKMessage[]) => buildFileActivity(messages, []).get("/data/a.md");
-  const [first, second] = [write("1", undefined, 10), write("2", 10, 20)];
-  const counted = last([...first, ...second])!;
-  expect(countVersions(counted, counted, 20)).toEqual({ versions: 2, changes: 2 });
-  expect(countVersions(counted, counted, 21)).toEqual({});
-  const mixed = last([...first, ...write("2", 15, 20)])!;
-  expect(countVersions(last(second)!, mixed, 20)).toEqual({ changes: 1 });
+it("only counts versions of a file if the agent's tools have written all of them", () => {
+  const write = (id: string, timeBefore: number | undefined, timeAfter: number): SDKMessage[] => {
+    const writtenFile = { path: "/data/a.md", existedBefore: timeBefore !== undefined, timeBefore, timeAfter };
+    return [
+      answered([called(id, "Write", { path: "/data/a.md" })]),
+      { ...returned(id), tool_use_result: { writtenFile } },
+    ];
+  };
+  const [made, changed, changedLater] = [write("1", undefined, 10), write("2", 10, 20), write("2", 15, 20)];
+  const count = (turn: SDKMessage[], session: SDKMessage[], changedAt: number) => {
+    const [ofTurn, ofSession] = [turn, session].map((messages) => buildFileActivity(messages, []).get("/data/a.md")!);
+    return countVersions(ofTurn!, ofSession!, changedAt);
+  };
+  expect(count(made, made, 10)).toEqual({ versions: 1 });
+  expect(count(changed, [...made, ...changed], 20)).toEqual({ versions: 2, changes: 1 });
+  expect(count(changed, [...made, ...changed], 21)).toEqual({});
+  expect(count(changedLater, [...made, ...changedLater], 20)).toEqual({ changes: 1 });
+  expect(count(changed, changed, 20)).toEqual({ changes: 1 });
 });
 
 it("doesn't show a file below the answer that was interrupted before the file was made", () => {

@@ -111,7 +111,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
 
 /**
  * The numbers on a file's card. Only the agent's file tools are counted, so a number is left out if a command or the
- * person has changed the file as well.
+ * person has written the file as well. Nothing was changed in a file that is new.
  */
 export function countVersions(
   ofTurn: FileActivity,
@@ -120,8 +120,8 @@ export function countVersions(
 ): Pick<FileActivity, "versions" | "changes"> {
   const isAsLeftBy = ({ writtenAt = 0, hasOtherChanges }: FileActivity) => changedAt <= writtenAt && !hasOtherChanges;
   return {
-    versions: isAsLeftBy(ofSession) ? ofSession.versions : undefined,
-    changes: isAsLeftBy(ofTurn) ? ofTurn.changes : undefined,
+    versions: isAsLeftBy(ofSession) && ofSession.existedBefore !== true ? ofSession.versions : undefined,
+    changes: isAsLeftBy(ofTurn) && ofTurn.existedBefore !== false ? ofTurn.changes : undefined,
   };
 }
 

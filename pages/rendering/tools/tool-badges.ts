@@ -5,7 +5,7 @@ const FIXED = new Map([
   ["Bash", "已完成"],
   ["Glob", "已完成"],
   ["Edit", "已更新"],
-  ["Write", "已更新"],
+  ["Write", "已写入"],
 ]);
 
 /** `isError` comes from the caller, because the text isn't searched for errors. */

@@ -88,6 +88,7 @@ it.each<[toolName: string, result: string, badge: string | undefined]>([
   ["PowerShell", "x", "已完成"],
   ["Bash", " \n", undefined],
   ["MultiEdit", "ok", "已更新"],
+  ["Write", "ok", "已写入"],
   ["TaskGet", "x", undefined],
 ])("marks %s with the result %j as %s", (toolName, result, badge) => {
   expect(getToolResultSummary(toolName, result)).toBe(badge);
