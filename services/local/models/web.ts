@@ -10,7 +10,8 @@ import type { ModelOffer } from "./model-offer.ts";
 import { readPage } from "./web-page.ts";
 
 const SEARCH_LIMIT_MS = 20_000;
-const NO_SEARCH = "没有可用的搜索服务。可在 models.json 中用 search_url 指定 SearXNG 地址";
+const NO_SEARCH =
+  "还没有设置搜索服务，重试也没有用。请告诉用户：在 models.json 里用 search_url 填上 SearXNG 服务器的地址，就能联网搜索";
 
 const domains = z.array(z.string()).default([]);
 const searchSchema = z.object({

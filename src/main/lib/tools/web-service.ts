@@ -172,7 +172,7 @@ const REFUSALS: Readonly<Record<number, string>> = {
 function describeRefusal(status: number, reply: unknown): string {
   const detail = isRecord(reply) ? reply.detail : undefined;
   // The service's own text, which says what is missing, such as a search server.
-  if (status === 503 && typeof detail === "string" && detail) return `联网搜索服务暂时不可用：${detail}`;
+  if (status === 503 && typeof detail === "string" && detail) return `联网搜索没有成功：${detail}`;
   const known = REFUSALS[status];
   if (known) return known;
   if (status === 422 && typeof detail === "string") return `联网搜索参数无效：${detail}（未扣费）`;

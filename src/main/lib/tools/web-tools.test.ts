@@ -125,7 +125,7 @@ test.each<[number, unknown, string]>([
   [429, {}, "联网搜索请求过于频繁，请稍后再试。"],
   [403, {}, "联网搜索仅支持Velmora官方云会话，请重新登录后再试。"],
   [503, "<html>", "联网搜索服务暂时不可用，请稍后再试。"],
-  [503, { detail: "没有可用的搜索服务" }, "联网搜索服务暂时不可用：没有可用的搜索服务"],
+  [503, { detail: "还没有设置搜索服务" }, "联网搜索没有成功：还没有设置搜索服务"],
   [422, { detail: "too short" }, "联网搜索参数无效：too short（未扣费）"],
   [422, { detail: { code: "WEB_SEARCH_REJECTED" } }, "请求未被接受（未扣费）"],
   [400, { detail: { code: "WEB_SEARCH_REJECTED", message: "违规" } }, "请求未被接受：违规（未扣费）"],
