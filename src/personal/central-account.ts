@@ -238,7 +238,7 @@ export class CentralAccount extends CentralSession {
       this.request("/api/model-cloud/payments/orders?payer=personal"),
     ]);
     for (const order of orders) this.#assertOwnOrder(order);
-    const disabled_reason = config.enabled === true ? null : "个人充值尚未开放";
+    const disabled_reason = config.enabled === true ? null : (config.disabled_reason ?? "个人充值尚未开放");
     return { config: { ...config, currency: "CNY", credit_currency: "CNY", disabled_reason }, orders };
   }
 

@@ -259,7 +259,7 @@ describe("requests of the account pages", () => {
     expect(await pages.ask({ action: "payment-create", amount: 5, intent: "12345678" })).toMatchObject({
       ok: false,
       error: "本机服务不收款",
-      snapshot: { quota: { balance_cny: "100" }, payments: { config: { disabled_reason: "个人充值尚未开放" } } },
+      snapshot: { quota: { balance_cny: "100" }, payments: { config: { disabled_reason: "本机服务不收款" } } },
     });
     expect(await pages.ask({ action: "growth" })).toEqual({ ok: true, message: "本机服务没有礼品与邀请活动" });
     expect(await pages.ask({ action: "token-activity", timezone: "Asia/Shanghai" })).toMatchObject({

@@ -53,7 +53,9 @@ export function RechargePanel({ account }: AccountPanelProps) {
       <header>
         <p className="text-accent text-xs">为手边的工作补充额度</p>
         <h3 className="mt-1 font-semibold text-xl">补充个人额度</h3>
-        <p className="mt-1 text-ink-soft">微信扫码支付，到账金额用于这个个人账号的模型与工具调用。</p>
+        {config?.enabled && (
+          <p className="mt-1 text-ink-soft">微信扫码支付，到账金额用于这个个人账号的模型与工具调用。</p>
+        )}
       </header>
       <div className="flex flex-col gap-1 rounded-lg bg-side px-4 py-3 empty:hidden">
         {config?.enabled !== true && (
@@ -93,7 +95,9 @@ export function RechargePanel({ account }: AccountPanelProps) {
           ))}
         </Disclosure>
       )}
-      <p className="text-ink-soft text-xs">退款申请由平台办理，仅限原订单未使用的实付额度。</p>
+      {(config?.enabled || orders.length > 0) && (
+        <p className="text-ink-soft text-xs">退款申请由平台办理，仅限原订单未使用的实付额度。</p>
+      )}
     </div>
   );
 }

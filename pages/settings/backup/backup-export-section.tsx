@@ -190,22 +190,25 @@ function useSharedWorkspaces(isNeeded: boolean) {
 }
 
 function ExportControl({ request, disabled }: { request: Omit<BackupExportOptions, "outputPath">; disabled: boolean }) {
-  const [isExporting, run] = useBusy();
+  const [isBusy, run] = useBusy();
+  const [isExporting, setExporting] = useState(false);
   const [outcome, setOutcome] = useState<Outcome>();
   const exportNow = async () => {
     setOutcome(undefined);
     try {
       const outputPath = await pageBridge.migrationSaveFileDialog(request.mode);
+      setExporting(outputPath !== null);
       if (outputPath) setOutcome(await pageBridge.migrationExportV2({ ...request, outputPath }));
     } catch (error) {
       setOutcome({ success: false, error: getIpcErrorMessage(error, "导出失败") });
     }
+    setExporting(false);
   };
   const warnings = (outcome?.success && outcome.warnings) || [];
   return (
     <>
       <div className="flex items-center gap-3">
-        <Button disabled={disabled || isExporting} onClick={() => run(exportNow)}>
+        <Button disabled={disabled || isBusy} onClick={() => run(exportNow)}>
           {isExporting ? <Spinner /> : <Download aria-hidden />}
           {isExporting ? "导出中..." : "选择保存位置并导出"}
         </Button>

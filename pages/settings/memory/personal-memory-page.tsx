@@ -41,7 +41,7 @@ export default function PersonalMemoryPage() {
       <header className="flex items-start justify-between gap-4">
         <div>
           <h3 className="font-semibold text-base">个人记忆</h3>
-          <p className="mt-1 text-ink-soft">让Velmora逐渐了解你，交代工作时少一点重复。</p>
+          <p className="mt-1 text-ink-soft">让Velmora记住你的情况和偏好，交代工作时少一点重复。</p>
         </div>
         <Button
           variant="outline"
@@ -144,7 +144,7 @@ function MemoryList({ entries, filter, onFilter, onEdit }: MemoryListProps) {
       {entries.length === 0 ? (
         <EmptyState
           icon={<Brain />}
-          title="Velmora会慢慢了解你"
+          title="还没有保存的记忆"
           hint="告诉Velmora你的工作背景或偏好，也可以直接说“记住这件事”。"
         />
       ) : !topic && !query ? (

@@ -34,7 +34,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
   {
     id: "memory",
     label: "个人记忆",
-    description: "让Velmora逐渐了解你",
+    description: "让Velmora记住你的情况和偏好",
     icon: Brain,
     keywords: "记住 忘记 自动学习 身份 背景 偏好 习惯 长期目标 记忆 查看 编辑 删除 个人隐私",
     page: lazy(() => import("../memory/personal-memory-page.tsx")),

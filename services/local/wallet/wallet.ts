@@ -200,7 +200,8 @@ export function createWallet({ db, logins, signedIn, offer, missingAbilities, ga
 
     "GET /api/model-cloud/payments/config": (call) => {
       signedIn(call);
-      return { enabled: false, amounts_cny: [], notice: "本机服务不收款。可在 models.json 中调高 credit_cny。" };
+      const notice = "额度是你给自己设的花费上限，用完时可在 models.json 中调高 credit_cny。";
+      return { enabled: false, amounts_cny: [], disabled_reason: "本机服务不收款", notice };
     },
     "GET /api/model-cloud/payments/orders": (call) => {
       signedIn(call);
