@@ -23,14 +23,16 @@ export const cardWithKeysAtomFamily = sessionFamily((sessionId) =>
 );
 
 const TEXT_FIELD = "input, textarea, select, [contenteditable=true]";
-const OVERLAY = "[role=menu], [role=listbox], [role=dialog], [role=alertdialog]";
+const OVERLAY = "dialog, [role=menu], [role=listbox], [role=dialog], [role=alertdialog]";
 const CONTROL = "button, a[href], summary, [role=button], [role=switch], [role=tab], [role=slider]";
 
 /** For a button that only reacts to Space. Enter is handled by the card. */
 export const LEAVES_ENTER = { "data-leaves-enter": true };
 
 function isKeyForCard(event: KeyboardEvent): boolean {
-  const { key, target } = event;
+  const { key } = event;
+  // The file dialog has a shadow root. The event's own target would only be the element that contains it.
+  const [target] = event.composedPath();
   if (event.defaultPrevented || event.isComposing) return false;
   if (event.repeat && !key.startsWith("Arrow")) return false;
   if (/^\d$/.test(key) && (event.ctrlKey || event.metaKey || event.altKey)) return false;

@@ -1,6 +1,8 @@
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { showDialog } from "../../../src/host/dialogs/dialog.page.ts";
+import type { DialogView } from "../../../src/host/dialogs/dialog-view.ts";
 import { startTestPages, type TestPages } from "../../testing/test-pages.ts";
 
 let pages: TestPages;
@@ -92,6 +94,7 @@ it("handles only the keys that are meant for the card", async () => {
     ["a key that is held down", [PLAN], () => dispatch({ key: "1", repeat: true }), []],
     ["Enter for an input method", [PLAN], () => dispatch({ key: "Enter", isComposing: true }), []],
     ["keys in another text field", [PLAN], typeElsewhere, []],
+    ["keys in the dialog for a folder", [PLAN], chooseFolder, []],
     ["keys in an open menu", [PLAN], () => inMenu(() => page.getByLabel("工作范围").click(), "1"), []],
     ["Enter on another button", [PLAN], () => inMenu(() => focus("工作范围").then(() => press("Enter"))), []],
     [
@@ -146,6 +149,14 @@ it("handles only the keys that are meant for the card", async () => {
     await page.locator("#note").focus();
     await press("1", "Enter");
     await page.locator("#note").evaluate((note) => note.remove());
+  }
+  async function chooseFolder() {
+    const view: DialogView = { kind: "browse", title: "", choose: "folders", folder: "/", name: "", entries: [] };
+    const chosen = page.evaluate(showDialog, view);
+    await page.getByRole("button", { name: "上一级" }).focus();
+    await press("1", "ArrowDown");
+    await page.getByLabel("文件夹", { exact: true }).press("Enter");
+    await chosen;
   }
   async function inMenu(open: () => Promise<unknown>, ...keys: string[]) {
     await open();
