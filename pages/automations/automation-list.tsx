@@ -24,7 +24,6 @@ import {
   failedRunOf,
   formatAutomationStatus,
   formatScheduleText,
-  hasRunLimit,
   isCompleted,
   nextAutomationName,
 } from "./automation-texts.ts";
@@ -134,7 +133,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
       <div className="absolute top-1/2 right-3 flex -translate-y-1/2 gap-1">
         <IconButton
           label={`立即运行 ${name}`}
-          title={hasRunLimit(task) ? "立即运行一次（计入次数上限）" : "立即运行一次"}
+          title="立即运行一次"
           icon={Play}
           className={onHover}
           onClick={() => runNow(store, task)}
@@ -174,7 +173,7 @@ const reportFailure = (what: string, notice: string) => (error: unknown) => {
 
 function runNow(store: Store, task: Automation): void {
   if (!isReady(store, task)) return;
-  runTaskNow(`已开始运行「${task.name}」`, task, async () => task.id).catch(reportFailure("立即运行失败", "运行失败"));
+  runTaskNow(`已开始运行「${task.name}」`, async () => task.id).catch(reportFailure("立即运行失败", "运行失败"));
 }
 
 function toggle(store: Store, task: Automation): void {

@@ -9,8 +9,8 @@ import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
-import { describePause, hasRunLimit, isCompleted } from "./automation-texts.ts";
-import { COUNTS_TOWARD_LIMIT, runTaskNow } from "./run-now.ts";
+import { describePause, isCompleted } from "./automation-texts.ts";
+import { runTaskNow } from "./run-now.ts";
 import type { TaskForm } from "./task-form.ts";
 
 const SHOWN_RUNS = 10;
@@ -92,7 +92,6 @@ export function RunOnceButton({ form }: { form: TaskForm }) {
       title={missing.length > 0 ? `请先补全：${missing.join("、")}` : undefined}
       className="shrink-0 border-line border-t @max-3xl:px-5 px-4 pt-3 @max-3xl:pb-3 pb-corner"
     >
-      {hasRunLimit(form.draft) && <p className="mb-2 text-ink-soft text-xs">{COUNTS_TOWARD_LIMIT}</p>}
       <Button
         className="w-full"
         disabled={isRunning || missing.length > 0}
@@ -108,7 +107,7 @@ export function RunOnceButton({ form }: { form: TaskForm }) {
 async function runAutomationDraftNow(store: Store, form: TaskForm): Promise<void> {
   store.set(form.runningAtom, true);
   try {
-    await runTaskNow("已开始运行定时任务", form.draft, async () => {
+    await runTaskNow("已开始运行定时任务", async () => {
       const id = await form.save();
       if (!id) throw new Error("任务尚未创建");
       return id;

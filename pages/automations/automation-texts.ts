@@ -15,10 +15,6 @@ export function formatScheduleText(automation: Automation): string {
   return maxRuns && scheduleType !== "daily" && scheduleType !== "weekly" ? `${text}·限 ${maxRuns} 次` : text;
 }
 
-/** Whether a run that the person starts takes the place of a planned one. */
-export const hasRunLimit = ({ scheduleType, maxRuns }: Pick<Automation, "scheduleType" | "maxRuns">): boolean =>
-  scheduleType !== "once" && Boolean(maxRuns);
-
 /** The only run of a task that should run once, if it has failed. */
 export function failedRunOf({ scheduleType, active, runCount = 0, runHistory }: Automation): AutomationRun | undefined {
   if (scheduleType !== "once" || active || runCount === 0) return undefined;

@@ -18,8 +18,7 @@ test("a task that is still running isn't reported as started again, and deleting
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   const id = create();
-  const stored = task(id);
-  const run = () => runTaskNow("已开始运行", stored, async () => id);
+  const run = () => runTaskNow("已开始运行", async () => id);
   const first = run();
   await until(() => world.adapter.queries.length === 1);
   const [told] = world.page.sentOn("automation:changed").at(-1) as [Automation[]];

@@ -43,7 +43,7 @@ export function ScheduleFields({ form }: { form: TaskForm }) {
       {scheduleType !== "once" && (
         <Field
           label="运行次数上限"
-          note="留空表示不限次。按实际执行次数计（成功 / 失败都算），达到上限后任务自动停用。改动上限后从零计起。"
+          note="留空表示不限次。按计划执行的次数计（成功 / 失败都算，手动运行不算），达到上限后任务自动停用。改动上限后从零计起。"
         >
           <NumberField label="运行次数上限" placeholder="不限" value={maxRuns} onChange={setLimit} />
           次后停止

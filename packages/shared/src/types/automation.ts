@@ -45,6 +45,8 @@ export interface AutomationRun {
    * run.
    */
   isExcused?: boolean;
+  /** True if a person or an agent has started it. It doesn't count toward the limit then. */
+  isTrial?: boolean;
   skipReason?: string;
 }
 
@@ -79,7 +81,7 @@ export interface Automation extends AutomationSettings {
   consecutiveFailures?: number;
   completedAt?: number;
   /** The run that is in progress. If it is still here when the program starts, it was cut off. */
-  openRun?: Pick<AutomationRun, "runAt" | "sessionId">;
+  openRun?: Pick<AutomationRun, "runAt" | "sessionId" | "isTrial">;
 }
 
 /** If a task with the given id already exists, it is changed. So a repeated request doesn't create a second task. */

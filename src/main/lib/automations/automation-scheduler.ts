@@ -91,7 +91,7 @@ export class AutomationScheduler {
     const automation = this.#store.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
     if (!isAutomationRunnable(automation)) throw new Error("请先为该任务配置模型与项目");
-    return this.#runAutomation(automation);
+    return this.#runAutomation(automation, true);
   }
 
   #tick(): void {
@@ -130,7 +130,7 @@ export class AutomationScheduler {
   }
 
   /** Never fails. */
-  async #runAutomation(automation: Automation): Promise<EndedRun> {
+  async #runAutomation(automation: Automation, isTrial?: true): Promise<EndedRun> {
     const { id } = automation;
     const { now, agents } = this.#needs;
     const runAt = now();
@@ -145,8 +145,8 @@ export class AutomationScheduler {
     let end: RunEnd;
     try {
       sessionId = chooseRunSession(automation, runAt, agents, this.#store);
-      this.#store.beginRun(id, { runAt, sessionId });
-      end = await this.#runAgent(automation, sessionId, runAt);
+      this.#store.beginRun(id, { runAt, sessionId, isTrial });
+      end = await this.#runAgent(automation, buildRunRequest(automation, sessionId, runAt, isTrial));
     } catch (error) {
       console.error(`[定时任务] ${id} 执行异常:`, error);
       end = { error: explainLackOfRoom(error) ?? errorMessage(error, "未知错误") };
@@ -155,7 +155,7 @@ export class AutomationScheduler {
     const { error, messages = [] } = end;
     const status = error === undefined ? "success" : "error";
     const isExcused = end.isExcused || (error !== undefined && this.#hasFailedInPassing(sessionId)) || undefined;
-    const run: AutomationRun = { runAt, sessionId, status, durationMs: now() - runAt, error, isExcused };
+    const run: AutomationRun = { runAt, sessionId, status, durationMs: now() - runAt, error, isExcused, isTrial };
     this.#record(automation, run, messages);
     if (sessionId) this.#attempt(`${id} 自动暂停失败`, () => this.#pauseAfterFailures(id));
     return { run, messages };
@@ -164,14 +164,13 @@ export class AutomationScheduler {
   /**
    * Ends with the first result, error or time limit. At the time limit only the waiting ends, and the agent goes on.
    */
-  async #runAgent(automation: Automation, sessionId: string, startedAt: number): Promise<RunEnd> {
+  async #runAgent(automation: Automation, input: AgentSendMessageInput): Promise<RunEnd> {
     const { agents } = this.#needs;
     const { promise, resolve } = Promise.withResolvers<RunEnd>();
     const timer = setTimeout(() => {
       console.warn(`[定时任务] ${automation.id} 执行超时，强制结束`);
       resolve({ error: `执行超时（超过 ${AUTOMATION_RUN_TIMEOUT_MS / 3_600_000} 小时）` });
     }, AUTOMATION_RUN_TIMEOUT_MS).unref();
-    const input = buildRunRequest(automation, sessionId, startedAt);
     try {
       agents.agent
         .runAgentHeadless(input, {
@@ -278,13 +277,18 @@ function failureOf(outcome: RunOutcome): RunEnd {
   return { error, isExcused: error !== undefined };
 }
 
-function buildRunRequest(automation: Automation, sessionId: string, startedAt: number): AgentSendMessageInput {
+function buildRunRequest(
+  automation: Automation,
+  sessionId: string,
+  startedAt: number,
+  isTrial = false,
+): AgentSendMessageInput {
   const { id, name, prompt, channelId = "", modelId, workspaceId, permissionMode } = automation;
   return {
     sessionId,
     userMessage: `${prompt}\n<!--VELMORA_SCHEDULED_RUN-->`,
     userMessageUuid: randomUUID(),
-    automationContext: `这是Velmora定时任务「${name}」的自动执行（ID: ${id}，${formatScheduleLabel(automation)}）。这本身就是定时任务，不要建议用户再创建定时任务。直接执行任务即可。运行时多半没有人在场：不要提问，缺少信息就按合理的假设完成，并在答复里写明。如发现本任务连续失败、输出价值低、频率不合适或提示词不完整，可以使用 automation 工具读取并更新当前任务。`,
+    automationContext: `这是Velmora定时任务「${name}」的自动执行（ID: ${id}，${formatScheduleLabel(automation, isTrial)}）。这本身就是定时任务，不要建议用户再创建定时任务。直接执行任务即可。运行时多半没有人在场：不要提问，缺少信息就按合理的假设完成，并在答复里写明。如发现本任务连续失败、输出价值低、频率不合适或提示词不完整，可以使用 automation 工具读取并更新当前任务。`,
     channelId,
     modelId,
     workspaceId,
@@ -295,11 +299,12 @@ function buildRunRequest(automation: Automation, sessionId: string, startedAt: n
   };
 }
 
-function formatScheduleLabel(automation: Automation): string {
+function formatScheduleLabel(automation: Automation, isTrial: boolean): string {
   const { scheduleType, scheduledAt, maxRuns, runCount = 0 } = automation;
   if (scheduleType === "once") return `仅运行一次（${formatAutomationTime(scheduledAt, "指定时间")}）`;
   if (maxRuns === undefined) return formatRecurrence(automation);
   // Otherwise, the agent promises the person more runs than there will be.
   const position = runCount + 1 >= maxRuns ? "最后一次" : `第 ${runCount + 1} 次`;
-  return `${formatRecurrence(automation)}，共 ${maxRuns} 次，这是${position}`;
+  const count = isTrial ? `已执行 ${runCount} 次，这次是手动运行，不计入` : `这是${position}`;
+  return `${formatRecurrence(automation)}，共 ${maxRuns} 次，${count}`;
 }

@@ -182,13 +182,13 @@ function recordRun(automation: Automation, run: AutomationRun, now: number): voi
   automation.updatedAt = now;
   if (run.status === "skipped") return;
   const isOnce = automation.scheduleType === "once";
-  // If a person tries a task with a single run before its time, that run doesn't count.
-  const isTrial = isOnce && run.runAt < (automation.scheduledAt ?? 0);
+  // Trials take no planned run away. If a single run has failed at its time, another one may complete the task.
+  const isTrial = isOnce ? run.runAt < (automation.scheduledAt ?? 0) : run.isTrial;
   const limit = (isOnce ? 1 : automation.maxRuns) ?? Number.POSITIVE_INFINITY;
-  // A person can run a completed task once more. That isn't "3 of 2 runs".
+  // A person can run a completed task once more. That isn't "2 of 1 runs".
   const runCount = Math.min((automation.runCount ?? 0) + (isTrial ? 0 : 1), limit);
   Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: computeNextRunAt(automation, now) });
-  if (runCount < limit) return;
+  if (isTrial || runCount < limit) return;
   // A single run that has failed leaves its task undone.
   Object.assign(automation, { active: false, completedAt: isOnce && run.status === "error" ? undefined : now });
   console.log(`[定时任务] ${automation.id} 已达成运行上限（${runCount} 次），自动完成停用`);

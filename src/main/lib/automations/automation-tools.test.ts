@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { until } from "../orchestrator/test-agent-services.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { buildAutomationTools } from "./automation-tools.ts";
 import type { Automations } from "./automations.ts";
@@ -63,18 +64,20 @@ test("a running task may read itself and run another, but neither run itself nor
   });
 });
 
-test("an agent learns which of its task's runs this is, and that a finished task has no next run", async () => {
-  const { automations, create, run, world } = openAutomations();
+test("a trial takes away none of a task's runs, whose agents learn which one this is", async () => {
+  const { automations, scheduler, seen, create, run, task, world } = openAutomations();
   const id = create({ maxRuns: 2 });
   const call = toolsOf(automations);
   await run(id);
   expect(await call("get_automation", { id })).toHaveProperty("automation.nextRun");
-  await run(id);
-  const told = world.adapter.queries.map(({ systemPrompt }) => /共 2 次，这是(.+?次)/.exec(String(systemPrompt))?.[1]);
-  expect(told).toEqual(["第 1 次", "最后一次"]);
-  await run(id);
+  scheduler.startScheduler();
+  for (const count of [1, 2]) {
+    seen.now = task(id).nextRunAt!;
+    await until(() => task(id).runCount === count);
+  }
+  const told = world.adapter.queries.map(({ systemPrompt }) => /共 2 次，(.+?)）/.exec(String(systemPrompt))?.[1]);
+  expect(told).toEqual(["已执行 0 次，这次是手动运行，不计入", "这是第 1 次", "这是最后一次"]);
   const { automation } = await call("get_automation", { id });
-  expect(automation).toMatchObject({ runCount: 2 });
   expect(Object.keys(automation).filter((name) => name.startsWith("next"))).toEqual([]);
 });
 

@@ -109,7 +109,7 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
       name: "run_automation_now",
       label: "立即运行定时任务",
       description:
-        "立即运行定时任务，等它结束后返回结果（status）、会话和最后的答复；它停下来提问时立即返回。用于用户要求马上验证，或修改任务后需要试跑一次。试跑也计入 maxRuns。",
+        "立即运行定时任务，等它结束后返回结果（status）、会话和最后的答复；它停下来提问时立即返回。用于用户要求马上验证，或修改任务后需要试跑一次。试跑不计入 maxRuns。",
       parameters: { id: optionalText("要立即运行的定时任务 ID；定时任务自动执行中可省略以运行当前任务") },
       async run(args) {
         const id = resolveId(args.id, ownId);
