@@ -95,16 +95,21 @@ export function createDetachedPreviews(host: Pick<Host, "app" | "tray" | "window
     async closeBeside(sessionId: string): Promise<void> {
       const beside = [...previews.values()].filter(({ data }) => data.sessionId === sessionId);
       const close = async ({ data, window: opening }: OpenPreview) => {
-        const window = await opening.catch(() => undefined);
-        if (!window?.alive()) return;
-        const closed = new Promise<true>((resolve) => window.on("closed", () => resolve(true)));
-        window.page.send("preview:leave");
-        if (await Promise.race([closed, pause(PATIENCE_MS, false, { ref: false })])) return;
-        throw new Error(`“${data.title}”的窗口没能关闭，里面可能有没保存的修改。先关掉它，再试一次`);
+        const isLate = await Promise.race([leave(opening), pause(PATIENCE_MS, true, { ref: false })]);
+        if (isLate) throw new Error(`“${data.title}”的窗口没能关闭，里面可能有没保存的修改。先关掉它，再试一次`);
       };
       await Promise.all(beside.map(close));
     },
     find: (id: string): DetachedPreviewData | null =>
       [...previews.values()].find(({ data }) => data.id === id)?.data ?? null,
   };
+}
+
+/** Lets the window save and close by itself. */
+async function leave(opening: Promise<HostWindow>): Promise<void> {
+  const window = await opening.catch(() => undefined);
+  if (!window?.alive()) return;
+  const closed = new Promise<void>((resolve) => window.on("closed", resolve));
+  window.page.send("preview:leave");
+  await closed;
 }
