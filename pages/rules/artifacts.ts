@@ -203,7 +203,7 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
       const { existedBefore, timeBefore, timeAfter } = readWrittenFile(result) ?? {};
       if (known.versions === 1) known.existedBefore = existedBefore;
       known.changes += Array.isArray(edits) ? edits.length : 1;
-      known.updatedAt = Math.max(known.updatedAt, message._createdAt ?? 0);
+      known.updatedAt = Math.max(known.updatedAt, timeAfter ?? message._createdAt ?? 0);
       if (known.writtenAt !== undefined && timeBefore !== known.writtenAt) known.hasOtherChanges = true;
       known.writtenAt = timeAfter;
     }

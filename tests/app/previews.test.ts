@@ -304,11 +304,21 @@ it("updates after changes by the agent and by other programs, and shows the chan
   await reader().locator('[data-line-type="context"]', { hasText: "笔记" }).first().waitFor();
   await turn(
     "用命令改",
-    { tools: [{ name: "bash", args: { command: "sed -i s/新的/更新的/ notes.txt" } }] },
+    {
+      tools: [
+        { name: "bash", args: { command: "sed -i s/新的/更新的/ notes.txt" } },
+        { name: "write", args: { path: "标志.svg", content: FILES["hall.svg"] } },
+      ],
+    },
     { text: "notes.txt 改好了" },
   );
   await card.getByText(/^当前版本 · 文档 · \d/).waitFor();
   await reader().getByText("文件改过，但没有留下改动前的内容，无法对比。").waitFor();
+  const drawn = lin.message("assistant").last().locator("article img");
+  const drawnWidth = () => drawn.evaluate((picture: HTMLImageElement) => picture.naturalWidth);
+  await expect.poll(drawnWidth, PATIENCE).toBe(400);
+  put("标志.svg", FILES["hall.svg"].replace("400", "300"));
+  await expect.poll(drawnWidth, PATIENCE).toBe(300);
 
   await open("app.ts");
   await lin.button("查看改动").click();

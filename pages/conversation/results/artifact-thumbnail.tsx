@@ -65,11 +65,11 @@ export function ArtifactPlaceholder({ artifact }: { artifact: Artifact }) {
   );
 }
 
-function usePicture({ path, kind }: Artifact): string | undefined {
+function usePicture({ path, kind, updatedAt }: Artifact): string | undefined {
   const sessionId = useAtomValue(currentAgentSessionIdAtom) ?? undefined;
   const [address, setAddress] = useState<string>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a file that was changed has another picture
   useEffect(() => {
-    setAddress(undefined);
     if (kind !== "image") return;
     let isWanted = true;
     pageBridge
@@ -79,6 +79,6 @@ function usePicture({ path, kind }: Artifact): string | undefined {
     return () => {
       isWanted = false;
     };
-  }, [path, kind, sessionId]);
+  }, [path, kind, sessionId, updatedAt]);
   return address;
 }
