@@ -84,7 +84,7 @@ function TokenActivityCharts({ activity }: { activity: TokenActivity }) {
       <ChartHeading title="一周使用节奏" note="近一年 · 星期 × 小时" />
       <WeeklyRhythm hourly={activity.hourly} />
       <p className="text-ink-soft text-xs">
-        {`时区：${activity.timezone}。累计指标覆盖当前钱包内本账号的全部已结算 Token 账单；图表显示最近 365 天。包含本人发起的云端任务。未记录或待核对的用量、按次计费的图片与视频不折算为 Token。缓存已包含在输入中。`}
+        {`时区：${activity.timezone}。累计数字是这个账号全部已结算的 Token 用量；图表显示最近 365 天。未记录或待核对的用量、按次计费的图片与视频不折算为 Token。缓存已包含在输入中。`}
       </p>
     </>
   );

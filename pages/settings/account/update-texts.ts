@@ -22,7 +22,8 @@ export function describeUpdate(update: UpdateStatus): string {
     case "error":
       return update.error;
     case "idle":
-      return "自动检查新版本，由你决定何时安装。";
+      // Also if the program was started from its sources, where nothing is checked.
+      return "有新版本时，由你决定何时安装。";
   }
 }
 

@@ -202,7 +202,8 @@ function EveryDay() {
       </Step>
       <Step number={3} title="从手机继续">
         <p>
-          点左下角的<Label>工具与设置</Label>，选<Label>手机连接</Label>，就能连接手机，或者飞书、钉钉和微信。
+          点左下角的<Label>工具与设置</Label>，选<Label>手机连接</Label>
+          ，可以接上飞书、钉钉或微信。用手机浏览器打开，还需要一个手机能访问的网址，那一页有说明。
         </p>
         <JumpButton label="打开手机连接" />
       </Step>
