@@ -70,6 +70,7 @@ test.each([
   ["outline short", "1. 整理 Sales 数据 [图片] ｜ Bash×2\n2. 再算 (合计)"],
   ["search short sales", "1. 用户：整理 Sales 数据 [图片]"],
   ["search short '(合'", "2. 用户：再算 (合计)"],
+  ["search short 先清洗", "1. 用户：（批准了计划）先清洗"],
   ["search short HIDDEN", "没有哪一轮含有“HIDDEN”。"],
   ["search short 数据 sales", "1. 用户：整理 Sales 数据 [图片]"],
   ["search 合计", "short ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01\n  2. 用户：再算 (合计)"],

@@ -20,6 +20,8 @@ export interface Turn {
 export interface Step {
   text: string;
   tool?: string;
+  /** What the person has decided when a tool asked them. */
+  isDecision?: boolean;
 }
 
 type Block = Record<string, unknown>;
@@ -44,7 +46,7 @@ export function splitTurns(messages: readonly SDKMessage[], titleOf: TitleOf): T
       turns.at(-1)?.steps.push(...steps);
     } else if (blocks.some(({ type }) => type === "tool_result")) {
       const decision = decisionOf(message);
-      if (decision) turns.at(-1)?.steps.push({ text: `用户：${decision}` });
+      if (decision) turns.at(-1)?.steps.push({ text: decision, isDecision: true });
     } else if (!message.isSynthetic && blocks.length > 0) {
       const said = blocks.map((block) => (block.type === "image" ? "[图片]" : textOf(block))).join("\n");
       const request = clean(tellMentions(said, titleOf));

@@ -27,7 +27,9 @@ export function searchLines(turns: readonly Turn[], sought: string): string[] {
   return turns.flatMap(({ number, request, steps }) => {
     const places = [
       ["用户", request],
-      ...steps.map(({ tool, text }) => (tool ? ["工具", `${tool} ${text}`] : ["助手", text])),
+      ...steps.map(({ tool, text, isDecision }) =>
+        tool ? ["工具", `${tool} ${text}`] : [isDecision ? "用户" : "助手", text],
+      ),
     ] as const;
     const whole = places.map(([, text = ""]) => text.toLowerCase()).join("\n");
     if (!words.every((word) => whole.includes(word))) return [];
@@ -43,9 +45,9 @@ export function exportText({ title }: Session, turns: readonly Turn[]): string {
 }
 
 function turnText({ number, sentAt, request, steps }: Turn): string {
-  const answer = steps.map(({ tool, text }, index) => {
+  const answer = steps.map(({ tool, text, isDecision }, index) => {
     const gap = tool && steps[index - 1]?.tool ? "\n" : "\n\n";
-    return gap + (tool ? `- 工具 ${tool}${text && `：${text}`}` : text);
+    return gap + (tool ? `- 工具 ${tool}${text && `：${text}`}` : isDecision ? `用户：${text}` : text);
   });
   const heading = `## 第 ${number} 轮${sentAt ? `（${timeText(sentAt)}）` : ""}`;
   return `${heading}\n\n**用户**\n\n${request}${steps.length > 0 ? `\n\n**助手**${answer.join("")}` : ""}`;
