@@ -435,6 +435,9 @@ it("scrolls to turns of a long conversation before they are rendered, and doesn'
   expect(await emptyRows.count()).toBeGreaterThan(0);
   await expect.poll(() => emptyRows.count(), { timeout: 60_000 }).toBe(0);
   expect(Math.abs((await readTop()) - top)).toBeLessThan(2);
+
+  await message.evaluate((row) => row.closest(".message-list-scroll")!.scrollBy(0, row.clientHeight + 100));
+  await page.locator("[data-sticky-message-id]").getByText("之前交代").waitFor();
 });
 
 it("doesn't render rows outside of the visible area while someone is typing", async () => {

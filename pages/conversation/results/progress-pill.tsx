@@ -7,7 +7,14 @@ import { classNames } from "../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { SideProgress } from "./compaction-progress.ts";
-import { buildTaskList, findCurrentTask, type TaskActivity, type TaskItem, type TaskStatus } from "./task-list.ts";
+import {
+  buildTaskList,
+  describeEnd,
+  findCurrentTask,
+  type TaskActivity,
+  type TaskItem,
+  type TaskStatus,
+} from "./task-list.ts";
 
 interface ProgressPillProps {
   activities: TaskActivity[];
@@ -40,7 +47,11 @@ export function ProgressPill(props: ProgressPillProps) {
                 isFading && "opacity-0",
               )}
             >
-              {progress ? <ProgressSummary progress={progress} /> : <TaskSummary tasks={tasks} />}
+              {progress ? (
+                <ProgressSummary progress={progress} />
+              ) : (
+                <TaskSummary tasks={tasks} goesOn={props.isStreaming} />
+              )}
             </button>
           </PopoverTrigger>
           <PopoverContent side="top" className="w-84 p-4">
@@ -126,14 +137,16 @@ function countCompleted(tasks: TaskItem[]): string {
   return `${tasks.filter(({ status }) => status === "completed").length}/${tasks.length}`;
 }
 
-function TaskSummary({ tasks }: { tasks: TaskItem[] }) {
+function TaskSummary({ tasks, goesOn }: { tasks: TaskItem[]; goesOn: boolean }) {
   const current = findCurrentTask(tasks);
   const isWorkedOn = current?.status === "in_progress";
   return (
     <>
       <Mark>{isWorkedOn ? TASK_MARKS.in_progress : <ListTodo className="size-4" />}</Mark>
       <span className="shrink-0 text-ink-soft tabular-nums">{countCompleted(tasks)}</span>
-      <span className="truncate">{(isWorkedOn && current.activeForm) || (current?.subject ?? "任务已完成")}</span>
+      <span className="truncate">
+        {(isWorkedOn && current.activeForm) || (current?.subject ?? describeEnd(tasks, goesOn))}
+      </span>
     </>
   );
 }
@@ -143,7 +156,7 @@ function TaskProgressCard({ tasks }: { tasks: TaskItem[] }) {
   return (
     <section className="flex flex-col gap-3 text-sm">
       <header className="flex justify-between font-medium">
-        任务进度
+        步骤进度
         <span className="font-normal text-ink-soft tabular-nums">{countCompleted(tasks)}</span>
       </header>
       {tasks.length > 1 && (

@@ -15,6 +15,7 @@ import {
   buildTaskList,
   collectTaskSubjects,
   collectTurnTaskActivities,
+  describeEnd,
   findCurrentTask,
   type TaskStatus,
 } from "./task-list.ts";
@@ -67,6 +68,12 @@ describe("the agent's own tasks", () => {
   ])("name the one that is worked on, or else the next (%j)", (statuses, current) => {
     const tasks = statuses.map((status, index) => ({ id: String(index), subject: "", status }));
     expect(findCurrentTask(tasks)).toBe(tasks[current]);
+  });
+
+  it("aren't taken for the whole work, which may go on after them", () => {
+    const done = { id: "1", subject: "", status: "completed" } as const;
+    expect(describeEnd([done], true)).toBe("步骤已完成，工作还在进行");
+    expect(describeEnd([done, { ...done, status: "cancelled" }], false)).toBe("步骤已结束");
   });
 });
 

@@ -104,6 +104,12 @@ export function findCurrentTask(tasks: TaskItem[]): TaskItem | undefined {
   );
 }
 
+/** For a list without open tasks. These are only the agent's own steps: what the person has asked for may go on. */
+export function describeEnd(tasks: TaskItem[], goesOn: boolean): string {
+  const end = tasks.every(({ status }) => status === "completed") ? "步骤已完成" : "步骤已结束";
+  return goesOn ? `${end}，工作还在进行` : end;
+}
+
 /** After the run has ended, no task is in progress. `subjects` contains the titles of tasks from earlier turns. */
 export function buildTaskList(
   activities: TaskActivity[],

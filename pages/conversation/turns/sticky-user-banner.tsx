@@ -61,7 +61,7 @@ function Banner({ messages, inFlow }: StickyUserBannerProps) {
   return (
     <div data-sticky-message-id={stickyId} className="pointer-events-none absolute inset-x-0 top-0 z-5 px-6">
       <div className="pointer-events-auto mx-auto flex h-9 max-w-[calc(var(--agent-content-width)-3rem)] animate-appear items-center gap-3 rounded-b-lg border border-line border-t-0 bg-raised px-3 text-xs shadow-menu">
-        <span className="shrink-0 text-ink-soft">本轮交代</span>
+        <span className="shrink-0 text-ink-soft">{message === messages.at(-1) ? "本轮交代" : "之前交代"}</span>
         <span className="min-w-0 flex-1 truncate">{text || `已附 ${attachmentCount} 份资料`}</span>
         {text && attachmentCount > 0 && <span className="shrink-0 text-ink-soft">附件 {attachmentCount}</span>}
         <button
