@@ -206,6 +206,9 @@ it.each([
   await app.service.script({ status: 400, body: { error: { message } } }, { text: "这次成了" });
   await say("试一下");
   const card = app.page.locator("[data-agent-error]");
+  await card.getByRole("button", { name: wayOn }).first().waitFor();
+  // A conversation that is too short for that isn't summarised, which is no failure.
+  expect(await app.page.getByText("上下文压缩失败").count()).toBe(0);
   await card.getByRole("button", { name: wayOn }).first().click();
   await answers().getByText("这次成了").waitFor();
   await isRunning(false);

@@ -51,7 +51,7 @@ function describe(status: SideProgress["status"], { text, summary }: { text?: st
     case "success":
       return { ...progress("上下文已压缩", uiCopy.compacted), ...(summary && { summary }) };
     case "noop":
-      return progress("当前上下文无需压缩", text || "当前上下文仍可用，可以继续当前任务。");
+      return text ? { status, label: text } : progress("当前上下文无需压缩", "当前上下文仍可用，可以继续当前任务。");
     case "failed":
       return progress("上下文压缩失败", explainFailure(text));
   }

@@ -302,7 +302,10 @@ export class LoopEvents {
       const estimate = isEstimated ? { compactionEstimatedTokensAfter: estimatedTokensAfter } : {};
       push(this.#system({ subtype: "compact_boundary", summary, ...estimate }));
     } else if (event.aborted) {
-      push(this.#system({ subtype: "status", compact_result: "failed", compact_error: "上下文压缩已取消。" }));
+      // Nothing has failed: the run was stopped, or the conversation is so short that a summary makes no room.
+      const isStopped = this.#options.state.ending !== undefined || this.#options.state.turn.isCutOff === true;
+      const message = isStopped ? "上下文压缩已取消" : "对话很短，压缩也腾不出空间";
+      push(this.#system({ subtype: "status", compact_result: "noop", message }));
     } else if (event.errorMessage && !isCompactionNoopError(event.errorMessage)) {
       const text = event.errorMessage;
       const isKnown = parseContentError(text) || readRefusal(text);

@@ -167,7 +167,9 @@ function followCompaction(
 ): QueryResult["compaction"] {
   if (subtype === "compacting") return "under way";
   if (subtype === "compact_boundary") return "done";
-  return compact_result === "failed" && before === "under way" ? "failed" : before;
+  // Without a summary, whatever the reason.
+  const hasFailed = compact_result === "failed" || compact_result === "noop";
+  return hasFailed && before === "under way" ? "failed" : before;
 }
 
 function followPlanMode(message: SDKAssistantMessage, run: ActiveRun, emit: (event: VelmoraEvent) => void): void {
