@@ -23,10 +23,10 @@ it("keeps a file marked as created and in its place, and puts new files first", 
   expect(fileChangeKind("Write", undefined)).toBe("edited");
 });
 
-it("marks files as created or edited, and those of the current run as just changed", () => {
+it("marks files as created or edited, and those of the latest run", () => {
   const changes = [change("C:\\Docs\\Plan.md", "created"), change("/x/Plan.md", "edited", "2")];
   const badges = createFileChangeBadges(changes, "1");
-  expect(badges("c:/docs/plan.md/")).toEqual(["Velmora生成", "刚改"]);
+  expect(badges("c:/docs/plan.md/")).toEqual(["Velmora生成", "本轮"]);
   expect(badges("/x/Plan.md")).toEqual(["Velmora修改"]);
   expect(badges("/x/plan.md")).toEqual([]);
 });

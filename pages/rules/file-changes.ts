@@ -36,6 +36,9 @@ export function addFileChanges(
   return [...[...fresh.values()].reverse(), ...known.values()];
 }
 
+/** It stays until the next run begins, and is still true after the person has changed the file. */
+export const LATEST_RUN = "本轮";
+
 /**
  * Returns a function that tells a file's marks. The changes are grouped first because a run may have changed many
  * files.
@@ -50,7 +53,7 @@ export function createFileChangeBadges(
     const own = byFile.get(keyOf(path));
     if (!own) return [];
     const made = own.some((change) => change.kind === "created") ? "Velmora生成" : "Velmora修改";
-    return own.some((change) => change.runId === currentRunId) ? [made, "刚改"] : [made];
+    return own.some((change) => change.runId === currentRunId) ? [made, LATEST_RUN] : [made];
   };
 }
 

@@ -85,10 +85,10 @@ it("shows files created by the agent and by other programs, and adds files to th
     { tools: [{ name: "bash", args: { command: "cp 报告.md 副本.md; echo 改 >> b.txt" } }] },
     { text: "写好了" },
   );
-  await expect.poll(() => row("报告.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+刚改/);
-  await expect.poll(() => row("plan.md").innerText(), PATIENCE).toMatch(/Velmora修改\s+刚改/);
-  await expect.poll(() => row("副本.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+刚改/);
-  await expect.poll(() => row("b.txt").innerText(), PATIENCE).toMatch(/Velmora修改\s+刚改/);
+  await expect.poll(() => row("报告.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+本轮/);
+  await expect.poll(() => row("plan.md").innerText(), PATIENCE).toMatch(/Velmora修改\s+本轮/);
+  await expect.poll(() => row("副本.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+本轮/);
+  await expect.poll(() => row("b.txt").innerText(), PATIENCE).toMatch(/Velmora修改\s+本轮/);
   // The name isn't cut for the badges.
   const isCut = (name: HTMLElement) => name.scrollWidth > name.clientWidth;
   expect(await row("水泵买卖合同.md").getByText("水泵买卖合同.md").evaluate(isCut)).toBe(false);

@@ -1,5 +1,6 @@
 import { ChevronRight, Ellipsis, Folder, FolderOpen } from "lucide-react";
 import type { MouseEvent, ReactNode } from "react";
+import { LATEST_RUN } from "../../rules/file-changes.ts";
 import { setFileDragData } from "../../rules/file-drag.ts";
 import { getPathExtension } from "../../rules/paths.ts";
 import { classNames } from "../../ui/class-names.ts";
@@ -92,12 +93,12 @@ export function FileTreeItem({
             row.hasFailed && <span className="shrink-0 text-danger text-xs">加载失败</span>
           )}
           {/* A badge for which there is no space wraps into the hidden second line, so that the name isn't cut for it.
-              "刚改" is the last one to go, although it is the last one in the line. */}
+              That of the latest run is the last one to go, although it is the last one in the line. */}
           <span className="flex h-[18px] min-w-0 flex-1 flex-row-reverse flex-wrap content-start justify-end gap-1 overflow-hidden before:order-first before:-ml-1 before:h-full">
             {badges.map((badge) => (
               <span
                 key={badge}
-                data-recent={badge === "刚改" || undefined}
+                data-recent={badge === LATEST_RUN || undefined}
                 className="shrink-0 rounded bg-ink/6 px-1 text-[11px] text-ink-soft leading-[18px] data-recent:-order-1 data-recent:bg-accent/12 data-recent:text-accent"
               >
                 {badge}
