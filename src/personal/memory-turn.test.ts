@@ -146,6 +146,14 @@ test("what isn't the person's isn't saved, and an entry goes when they name it",
   expect(await (await turn("把菠萝过敏那条删了吧")).call("delete", { id })).toEqual({ deleted: true, entry });
 });
 
+test("what is forgotten doesn't stay as the source of something else that was said with it", async () => {
+  const { call } = await turn("记住我们厂三班倒，公告的落款只写人事部");
+  const shifts = (await call("write", { content: "我们厂三班倒", topic: "工作背景" })) as { entry: { id: string } };
+  await call("write", { content: "公告的落款只写人事部", topic: "表达偏好" });
+  await memory.delete(shifts.entry.id);
+  expect(JSON.stringify(memory.read().entries)).toMatch(/^(?!.*三班倒).*人事部/);
+});
+
 test("nothing changes without the person's request; switched off or out of reach, a run gets nothing", async () => {
   await memory.write("我是设计师", "工作背景", MANUAL);
   const unattended = await turn("记住这个", false);

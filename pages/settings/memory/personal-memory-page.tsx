@@ -166,7 +166,11 @@ function MemoryList({ entries, filter, onFilter, onEdit }: MemoryListProps) {
               <span className="wrap-anywhere whitespace-pre-line">{entry.content}</span>
             </MemoryCard>
           ))}
-          {matches.length === 0 && <p className="py-8 text-center text-ink-soft">没有找到相关记忆，换个关键词试试。</p>}
+          {matches.length === 0 && (
+            <p className="py-8 text-center text-ink-soft">
+              {query ? "没有找到相关记忆，换个关键词试试。" : "这个主题下没有记忆。"}
+            </p>
+          )}
           {matches.length > shown && (
             <Button variant="ghost" onClick={() => onFilter({ ...filter, shown: shown + PAGE_SIZE })}>
               再显示 {PAGE_SIZE} 条

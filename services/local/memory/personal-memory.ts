@@ -65,8 +65,11 @@ export function createMemoryRoutes(db: Database, signedIn: Accounts["signedIn"])
     [`POST ${BASE_PATH}/entries/:id/delete`]: async (call) => {
       const { accountId } = signedIn(call);
       const { revision } = await readBody(call, revisionSchema);
-      const { id } = findEntry(db, accountId, call.params.id!, revision);
-      return change(db, accountId, () => db.run("DELETE FROM memories WHERE id = ?", id));
+      const entry = findEntry(db, accountId, call.params.id!, revision);
+      return change(db, accountId, () => {
+        db.run("DELETE FROM memories WHERE id = ?", entry.id);
+        forgetWords(db, accountId, entry);
+      });
     },
 
     [`GET ${BASE_PATH}/entries/:id/history`]: (call) => {
@@ -111,6 +114,18 @@ export function writeMemory(db: Database, accountId: number, input: z.output<typ
       revision,
     );
   });
+}
+
+/** What is forgotten must not stay as the source of something else that the person has said in the same message. */
+function forgetWords(db: Database, accountId: number, gone: MemoryRow): void {
+  const sourcesOf = ({ sources }: MemoryRow): PersonalMemorySource[] => JSON.parse(sources);
+  const messages = new Set(sourcesOf(gone).flatMap(({ messageId }) => messageId || []));
+  for (const entry of db.rows<MemoryRow>("SELECT * FROM memories WHERE account_id = ?", accountId)) {
+    const sources = sourcesOf(entry);
+    if (!sources.some(({ messageId }) => messages.has(messageId))) continue;
+    const kept = sources.map((source) => (messages.has(source.messageId) ? { ...source, quote: "" } : source));
+    db.run("UPDATE memories SET sources = ? WHERE id = ?", JSON.stringify(kept), entry.id);
+  }
 }
 
 /** Fails with 404 if the account has no such entry, and with 409 if it has changed since the revision `seen`. */

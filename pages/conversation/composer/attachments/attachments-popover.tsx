@@ -62,7 +62,7 @@ export function AttachmentsPopover({ sessionId, isOpen, onOpenChange }: Attachme
             </Button>
           </PopoverClose>
         </div>
-        <p className="text-ink-soft text-xs">交给Velmora参考的资料，只用于这项工作。</p>
+        <p className="text-ink-soft text-xs">交给Velmora参考的资料。在别的工作里让它查找以前的内容时，也可能用到。</p>
         <Suspense fallback={<div className="h-12" />}>
           <AttachmentTrees
             sessionId={sessionId}
