@@ -151,7 +151,7 @@ async function tidyUp(app: App): Promise<void> {
   writeFiles(dataOf(app), { "agent-sessions/gone.jsonl": "x".repeat(2048), "agent-workspaces/default/gone/a.md": "x" });
   await press(app, "重新查看");
   await sees(app, "遗留 2.0 KB");
-  await app.page.getByText("随工作引用的资料").scrollIntoViewIfNeeded();
+  await app.page.getByText("问答附件与图片副本").scrollIntoViewIfNeeded();
   await moment(app, "storage");
   await press(app, "一键清理");
   await sees(app, "~/desktop/agent-sessions/gone.jsonl");

@@ -21,7 +21,7 @@ const LABELS: Partial<Record<StorageCategoryKey, string>> = {
   "sdk-config": "本机运行资料",
   workspaces: "项目资料与工作记录",
   conversations: "历史对话记录",
-  attachments: "随工作引用的资料",
+  attachments: "问答附件与图片副本",
   "temp-files": "临时阅读与安装缓存",
 };
 const COLOURS = [1, 2, 3, 4, 5, 6].map((number) => `var(--chart-${number})`);
