@@ -84,7 +84,7 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
           补充额度
         </Button>
         <p className="text-ink-soft text-xs">
-          本月近期已用 {formatYuan(month.charged)} · {month.sessions} 段对话
+          本月{month.isWhole ? "" : "至少"}已用 {formatYuan(month.charged)} · {month.sessions} 段对话
         </p>
         <Button variant="link" size="sm" className="h-5" onClick={() => openSection("bills")}>
           查看账单

@@ -54,5 +54,7 @@ test("the month starts at local midnight, for timestamps in seconds and in milli
     { created: start / 1000, charged_cny: "0.25", session_id: "a" },
     { created: start, charged_cny: null, session_id: "" },
   ] as PersonalQuotaRequest[];
-  expect(sumUpMonth(requests, new Date(2026, 2, 1, 8))).toEqual({ charged: 1.75, sessions: 2 });
+  const now = new Date(2026, 2, 1, 8);
+  expect(sumUpMonth(requests, now)).toEqual({ charged: 1.75, sessions: 2, isWhole: true });
+  expect(sumUpMonth(Array(100).fill(requests[1]), now)).toMatchObject({ charged: 150, isWhole: false });
 });

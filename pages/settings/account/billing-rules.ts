@@ -21,13 +21,20 @@ export function bookedAt({ created }: PersonalQuotaRequest): number {
   return created < 1e12 ? created * 1000 : created;
 }
 
-/** Returns the total cost of the requests in the current local month, and the number of their sessions and chats. */
+/** A service lists at least so many of the newest requests. */
+const LISTED_REQUESTS = 100;
+
+/**
+ * Returns the total cost of the requests in the current local month, and the number of their sessions and chats.
+ * `isWhole` is false if there may have been more of them.
+ */
 export function sumUpMonth(requests: readonly PersonalQuotaRequest[], now = new Date()) {
   const start = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
   const recent = requests.filter((request) => bookedAt(request) >= start);
   return {
     charged: recent.reduce((sum, { charged_cny }) => sum + Number(charged_cny), 0),
     sessions: new Set(recent.map(({ session_id }) => session_id)).size,
+    isWhole: recent.length < Math.max(requests.length, LISTED_REQUESTS),
   };
 }
 

@@ -21,7 +21,8 @@ const PREVIEW_LENGTH = 600;
 const usageEventLabels: Record<string, string> = {
   "app.opened": "打开工作台",
   "account.logged_out": "退出账号",
-  "message.saved": "工作消息",
+  // Several messages are saved together, so this isn't the time at which each was written.
+  "message.saved": "保存工作消息",
   "run.started": "开始执行",
   "run.finished": "本轮结束",
   "run.error": "执行错误",

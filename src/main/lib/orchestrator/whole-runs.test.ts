@@ -344,15 +344,17 @@ test("a query that doesn't end after its result is left behind, but not one that
   expect(world.transcript(two)).toContain("assistant: Next");
 });
 
-test("the end of planning offers to carry out the plan, unless there is a workflow whose card does", async () => {
+test("the end of planning offers to go on, except after a greeting, or if the card of a workflow does", async () => {
   const prepares: Script = ({ push }) => {
     const call = { type: "tool_use" as const, id: "t", name: "mcp__workflow__prepare_workflow", input: {} };
     push(answer("", { message: { content: [call] } }));
     push(result());
   };
-  using world = openTestWorld({ scripts: [reply("First this, then that"), prepares] });
+  using world = openTestWorld({ scripts: [reply("Hello"), reply("First this, then that"), prepares] });
   const id = world.newSession({ workspaceId: WORKSPACE.id, initial: { permissionMode: "plan" } });
-  const offers = () => JSON.stringify(world.page.sentOn("agent:stream:event")).split("请执行该计划").length - 1;
+  const offers = () => JSON.stringify(world.page.sentOn("agent:stream:event")).split("请按刚才说的去做").length - 1;
+  await world.send(id, "你好");
+  expect(offers()).toBe(0);
   await world.send(id, "plan it");
   expect(offers()).toBe(1);
   await world.send(id, "make it a workflow");

@@ -144,7 +144,7 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
   const last = world.page.sentOn("agent:stream:event").at(-1) as [{ payload: unknown }];
   expect(last[0].payload).toEqual({
     kind: "sdk_message",
-    message: { type: "prompt_suggestion", suggestion: "请执行该计划" },
+    message: { type: "prompt_suggestion", suggestion: "请按刚才说的去做" },
   });
 });
 

@@ -5,6 +5,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { needsPerson, readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { CONTEXT_FULL_CODE, PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { STOP_MARK } from "../../run/active-run.ts";
+import { isTrivialTitleMessage } from "../../sessions/title-text.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
 import { quietly, type RunEndDetails } from "../run-reporter.ts";
@@ -14,7 +15,8 @@ import { removeCutReplies } from "./interrupted-run.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 import { endUntaken } from "./unfinished-run.ts";
 
-const PLAN_SUGGESTION = "请执行该计划";
+/** It also has to fit an answer that isn't a plan. */
+const PLAN_SUGGESTION = "请按刚才说的去做";
 
 export class RunEnding {
   readonly #order: RunOrder;
@@ -164,6 +166,7 @@ export class RunEnding {
   #suggestPlan(): void {
     const { run } = this.#order;
     if (!run.beganPlanning || !run.isPlanning || run.hasPreparedWorkflow) return;
+    if (isTrivialTitleMessage(this.#order.input.userMessage)) return;
     this.#context.emit({ kind: "sdk_message", message: { type: "prompt_suggestion", suggestion: PLAN_SUGGESTION } });
     console.log("[Agent 编排] Plan 模式：已注入计划确认建议");
   }
