@@ -122,10 +122,12 @@ it("shows the files that a skill has created, also after a restart, with the men
     { op: "summary", from: "整理", name: "汇总", by: ["门店"], values: [{ column: "金额", calc: "sum" }] },
   ];
   const run = `"\${VELMORA_NODE:-node}" "${join(app.dataRoot, skill!)}" edit 流水.csv - out/汇总.xlsx`;
-  const command = `mkdir -p out && printf x > out/草稿.md && ${run} <<'END'\n${JSON.stringify(operations)}\nEND`;
+  const desktop = join(app.dataRoot, "桌面");
+  const save = `mkdir -p out '${desktop}' && printf x > out/草稿.md && printf x > '${desktop}/门店.txt'`;
+  const command = `${save} && ${run} <<'END'\n${JSON.stringify(operations)}\nEND`;
   await app.service.script(
     { tools: [{ name: "bash", args: { command: `cd "${project}" && ${command}` } }] },
-    { text: "写好了：[汇总](out/汇总.xlsx)" },
+    { text: "写好了：[汇总](out/汇总.xlsx)。门店.txt 在桌面上。" },
   );
   await lin.say("总结一下");
   await lin.sees("工作当前未运行", "总结一下");
@@ -135,8 +137,9 @@ it("shows the files that a skill has created, also after a restart, with the men
       .last()
       .getByRole("button", { name: /^阅读成果：/ });
   const names = () => results().evaluateAll((cards) => cards.map((card) => card.getAttribute("aria-label")));
-  const expected = ["阅读成果：汇总.xlsx", "阅读成果：草稿.md"];
+  const expected = ["阅读成果：汇总.xlsx", "阅读成果：门店.txt"];
   await expect.poll(names).toEqual(expected);
+  await lin.button(/^还有 1 份成果.*草稿\.md/).waitFor();
   // The card shows the time of the present file, whoever has changed it last.
   utimesSync(join(project, "out/汇总.xlsx"), new Date(2024, 2, 5, 8, 9), new Date(2024, 2, 5, 8, 9));
   await app.restart();

@@ -72,6 +72,7 @@ function timeOfChange(path: string): number {
 }
 
 export interface ChangeCollection {
+  folders: readonly string[];
   /** Ends when the files that are there already are known. */
   ready: Promise<unknown>;
   callBegan(id: string): void;
@@ -123,6 +124,7 @@ export function collectChanges(
   }
   collections.add(collection);
   return {
+    folders,
     ready: Promise.race([memory.read, new Promise((done) => setTimeout(done, LONGEST_WAIT_MS).unref())]),
     callBegan: (id) => collection.calls.add(id),
     callEnded(id) {

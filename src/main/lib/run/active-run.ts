@@ -9,8 +9,10 @@ import type {
 } from "@velmora/shared/types/agent-message.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-status.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { ChangeCollection } from "../files/changed-files.ts";
+import { findOutsideFiles } from "../files/outside-files.ts";
 import type { SessionTranscripts } from "../sessions/session-store.ts";
 import type { WorkClock } from "./work-clock.ts";
 
@@ -62,6 +64,8 @@ export class ActiveRun {
   #turn: SDKMessage[] = [];
   #preview: SDKAssistantMessage | undefined;
   #changedFiles: ChangedFile[] | undefined;
+  readonly #commands: string[] = [];
+  #reply = "";
   /** The reply that was being written when another message joined the turn. It is saved before that message. */
   #interrupted: { replyUuid: string | undefined; messageUuid: string } | undefined;
 
@@ -107,6 +111,7 @@ export class ActiveRun {
   keep(message: SDKMessage): void {
     this.#unsaved.push(message);
     this.#turn.push(message);
+    if (message.type === "assistant") this.#noteWork(message);
     if (message.type !== "assistant" || message.uuid !== this.#interrupted?.replyUuid) return;
     this.save(this.#interrupted?.messageUuid);
     this.#interrupted = undefined;
@@ -114,7 +119,21 @@ export class ActiveRun {
 
   /** Looks which files have changed. Called when the query is over, before the run ends. */
   async findChangedFiles(): Promise<void> {
-    this.#changedFiles = await this.changes?.end();
+    if (!this.changes) return;
+    const { startedAt, changes } = this;
+    const inside = await changes.end();
+    const work = { startedAt, folders: changes.folders, commands: this.#commands, reply: this.#reply };
+    const outside = await findOutsideFiles(work);
+    this.#changedFiles = inside || outside.length > 0 ? [...(inside ?? []), ...outside] : undefined;
+  }
+
+  #noteWork({ message: { content } }: SDKAssistantMessage): void {
+    for (const block of content) {
+      if (block.type === "tool_use" && typeof block.input.command === "string")
+        this.#commands.push(block.input.command);
+    }
+    // The last words of a run are its reply.
+    this.#reply = contentTexts(content).join("\n") || this.#reply;
   }
 
   /** Adds a message with the changed files, by which the results of the run can be found later. */

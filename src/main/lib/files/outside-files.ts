@@ -1,0 +1,58 @@
+// Finds what a run's commands have saved outside of its folders, for instance on the desktop. No watcher reports it.
+import { readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, isAbsolute, join, resolve } from "node:path";
+import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
+
+/** A path in a command, in quotation marks or up to the next blank. */
+const PATHS =
+  /(["'])((?:~|\$HOME|\$\{HOME\}|[A-Za-z]:)?[\\/][^"'\n]*)\1|(?:~|\$HOME|\$\{HOME\}|\b[A-Za-z]:)?\/[^\s"'`;|&<>()]*/g;
+const MOST_FOLDERS = 50;
+
+interface RunWork {
+  startedAt: number;
+  /** The folders that are watched. */
+  folders: readonly string[];
+  commands: readonly string[];
+  reply: string;
+}
+
+/**
+ * Returns the files that the reply names, if they have changed since the run's start and lie in a folder that a command
+ * names. Somebody else may have changed them, so they are marked as shared.
+ */
+export async function findOutsideFiles({ startedAt, folders, commands, reply }: RunWork): Promise<ChangedFile[]> {
+  const named = new Set<string>();
+  for (const [path, , quoted] of commands.flatMap((command) => [...command.matchAll(PATHS)])) {
+    const folder = await nearestFolder(expandHome(quoted ?? path));
+    if (folder && !folders.some((watched) => isPathWithinRoot(folder, watched))) named.add(folder);
+    if (named.size >= MOST_FOLDERS) break;
+  }
+  const files: ChangedFile[] = [];
+  for (const folder of named) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!reply.includes(name)) continue;
+      const path = join(folder, name);
+      const info = await stat(path).catch(() => undefined);
+      if (!info?.isFile() || info.mtimeMs < startedAt) continue;
+      files.push({ path, updatedAt: Math.round(info.mtimeMs), isShared: true });
+    }
+  }
+  return files;
+}
+
+function expandHome(path: string): string {
+  const full = path.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[\\/])/, () => homedir());
+  // The shell on Windows writes "/c/Users" for "C:\Users".
+  return process.platform === "win32" ? full.replace(/^\/([A-Za-z])(?=\/)/, "$1:") : full;
+}
+
+/** The folder itself, or the one that holds the file. */
+async function nearestFolder(path: string): Promise<string | undefined> {
+  if (!isAbsolute(path)) return undefined;
+  for (const place of [resolve(path), dirname(resolve(path))]) {
+    if ((await stat(place).catch(() => undefined))?.isDirectory()) return place;
+  }
+  return undefined;
+}
