@@ -40,6 +40,9 @@ export function isHalted(result: string): boolean {
   return Object.values(HALTED).some((text) => words.startsWith(text)) || result.endsWith(COMMAND_STOPPED);
 }
 
+/** The result of a plan that the person has approved. */
+export const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";
+
 /** What the person has written in place of approving a plan. The last line only tells the agent what to do next. */
 export function wishForPlan(result: string): string | undefined {
   const { planSentBack } = HALTED;

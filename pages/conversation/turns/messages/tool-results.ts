@@ -8,7 +8,7 @@ import type {
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
-import { HALTED, isHalted, MCP_FAILURE, wishForPlan } from "@velmora/shared/utils/tool-results.ts";
+import { HALTED, isHalted, MCP_FAILURE, PLAN_APPROVED, wishForPlan } from "@velmora/shared/utils/tool-results.ts";
 import { createContext, use, useMemo, useRef } from "react";
 import { sameMap } from "../../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
@@ -76,12 +76,18 @@ const readResults = oncePerMessage((message: SDKUserMessage) =>
     const { writtenFile, answers } = (message.tool_use_result ?? {}) as Pick<ToolResult, "answers"> & {
       writtenFile?: WrittenFile;
     };
-    const wish = wishForPlan(text ?? "")?.replace(/^：/, "");
-    const said = wish ? { 对计划的修改意见: wish } : answers;
+    const said = readPlanAnswer(text) ?? answers;
     const details = { durationMs: message.tool_duration_ms, textBefore: writtenFile?.textBefore, answers: said };
     return [[block.tool_use_id, { ...takeOutImages(text), isError, ...details }]];
   }),
 );
+
+function readPlanAnswer(result = ""): ToolResult["answers"] {
+  const wish = wishForPlan(result)?.replace(/^：/, "");
+  if (wish) return { 对计划的修改意见: wish };
+  if (result === PLAN_APPROVED) return { 提交的计划: "已批准" };
+  return result.startsWith(HALTED.planRefused) ? { 提交的计划: "没有批准" } : undefined;
+}
 
 const readUsage = oncePerMessage(({ usage }: SDKSystemMessage): SubagentUsage | undefined => {
   if (!usage) return undefined;

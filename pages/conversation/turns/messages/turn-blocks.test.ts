@@ -1,5 +1,5 @@
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
-import { HALTED, haltedTool, MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
+import { HALTED, haltedTool, MCP_FAILURE, PLAN_APPROVED } from "@velmora/shared/utils/tool-results.ts";
 import { describe, expect, it } from "vitest";
 import { countFailures, getProcessGroupTitle } from "../steps/process-title.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
@@ -71,9 +71,16 @@ it("counts the tokens of a turn, with the largest context window of its models",
   expect(readTurnUsage([ended({ usage })]).usage?.contextWindow).toBeUndefined();
 });
 
-it("shows what the person has written about a plan, like an answer to a question", () => {
-  const { results } = collectToolReports([returned("p", `${HALTED.planSentBack}：限额改成 600 元。\n仍在计划模式`)]);
-  expect(results.get("p")?.answers).toEqual({ 对计划的修改意见: "限额改成 600 元。" });
+it("shows how the person has decided about a plan, like an answer to a question", () => {
+  const answerIn = (result: string) => collectToolReports([returned("p", result)]).results.get("p")?.answers;
+  expect(answerIn(`${HALTED.planSentBack}：限额改成 600 元。\n仍在计划模式`)).toEqual({
+    对计划的修改意见: "限额改成 600 元。",
+  });
+  expect([PLAN_APPROVED, HALTED.planRefused, "别的结果"].map(answerIn)).toEqual([
+    { 提交的计划: "已批准" },
+    { 提交的计划: "没有批准" },
+    undefined,
+  ]);
 });
 
 describe("the title of a group of steps", () => {

@@ -1,6 +1,6 @@
 // A group of steps in a turn, as a line that describes what is happening. It expands to the steps.
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
-import { Brain, ChevronRight } from "lucide-react";
+import { Brain, ChevronRight, type LucideIcon, MessageSquareText } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { GradualPart } from "../../../rendering/list/gradual-row.tsx";
 import { useMessageList } from "../../../rendering/list/message-list-scroller.tsx";
@@ -117,12 +117,20 @@ const AT_ONCE = 30;
 
 type GroupContentProps = Pick<ProcessGroupProps, "items" | "isStreaming" | "isLast" | "renderBlock">;
 
-/** Texts between two steps are thinking. Adjacent ones are shown together in one card. */
+/** What the agent has said between two steps, and what it has only thought. */
+const CARDS: Partial<Record<IndexedBlock["block"]["type"], { label: string; Icon: LucideIcon }>> = {
+  text: { label: "过程说明", Icon: MessageSquareText },
+  thinking: { label: "思考过程", Icon: Brain },
+};
+
+/** Adjacent texts are shown together in one card. */
 function GroupContent({ items, isStreaming, isLast, renderBlock }: GroupContentProps) {
   const runs: IndexedBlock[][] = [];
   for (const item of items) {
     const run = runs.at(-1);
-    if (run && item.block.type === "text" && run[0]!.block.type === "text") run.push(item);
+    // Some models hide what they think.
+    if (item.block.type === "thinking" && !item.block.thinking) continue;
+    if (run && item.block.type in CARDS && run[0]!.block.type === item.block.type) run.push(item);
     else runs.push([item]);
   }
   const current = isStreaming && isLast ? items.at(-1) : undefined;
@@ -135,24 +143,24 @@ function GroupContent({ items, isStreaming, isLast, renderBlock }: GroupContentP
     <div className="ml-1.5 flex flex-col gap-0.5 border-line border-l py-1 pl-4">
       {runs.map((run, place) => (
         <GradualPart key={run[0]!.index} isUrgent={place < AT_ONCE || place >= runs.length - AT_ONCE}>
-          {run[0]!.block.type === "text" ? (
-            <section data-agent-process-thinking-card="" className="my-1">
-              <p
-                data-agent-process-thinking-label=""
-                className="flex items-center gap-1.5 px-2 pb-1 text-ink-soft text-xs"
-              >
-                <Brain aria-hidden className="size-3.5" />
-                思考过程
-              </p>
-              <div className="rounded-lg border border-line border-dashed px-3 py-1.5 text-ink-soft [&_.markdown]:text-sm">
-                {run.map(render)}
-              </div>
-            </section>
-          ) : (
-            run.map(render)
-          )}
+          <Card {...CARDS[run[0]!.block.type]}>{run.map(render)}</Card>
         </GradualPart>
       ))}
     </div>
+  );
+}
+
+function Card({ label, Icon, children }: { label?: string; Icon?: LucideIcon; children: ReactNode }) {
+  if (!Icon) return children;
+  return (
+    <section data-agent-process-thinking-card="" className="my-1">
+      <p data-agent-process-thinking-label="" className="flex items-center gap-1.5 px-2 pb-1 text-ink-soft text-xs">
+        <Icon aria-hidden className="size-3.5" />
+        {label}
+      </p>
+      <div className="rounded-lg border border-line border-dashed px-3 py-1.5 text-ink-soft [&_.markdown]:text-sm">
+        {children}
+      </div>
+    </section>
   );
 }

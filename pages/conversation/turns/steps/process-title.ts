@@ -30,7 +30,8 @@ const RUNNING_TITLES: readonly RunningTitle[] = [
 
 export function getProcessGroupTitle(blocks: ContentBlock[], findResult: FindToolResult, isStreaming: boolean): string {
   const calls = blocks.filter((block) => block.type === "tool_use");
-  if (!isStreaming) return calls.length > 0 ? `执行记录 · ${calls.length} 项操作` : "思考过程";
+  if (!isStreaming && calls.length > 0) return `执行记录 · ${calls.length} 项操作`;
+  if (!isStreaming) return blocks.some(({ type }) => type === "thinking") ? "思考过程" : "过程说明";
   const running = findRunningCall(calls, findResult);
   if (running) return titleOfRunningCall(running);
   const last = calls.at(-1);

@@ -1,6 +1,7 @@
 // Tools that belong to the application rather than to a run's work: plan mode, questions to the person, and the list of
 // visible tasks. What they ask of the person happens in the approval; the tool itself only answers the model.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { PLAN_APPROVED } from "@velmora/shared/utils/tool-results.ts";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
@@ -8,7 +9,6 @@ import { createJsonToolResult, createTextToolResult } from "./tool-results.ts";
 import { flag, list, object, oneOf, text } from "./tool-schemas.ts";
 import { createVisibleTaskList, TASK_STATUSES, type VisibleTask } from "./visible-tasks.ts";
 
-const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";
 /** The answer if the agent has planned by itself, without the person's plan mode: nobody is asked for approval. */
 const UNASKED = "本工作是“完全自动”，不会请用户审批计划。用户要先看计划的，把它写进答复并结束本轮，等他回复";
 const BLOCKS = list(text(), "关联区块 ID。");
