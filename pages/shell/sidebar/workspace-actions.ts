@@ -5,10 +5,16 @@ import { createSessionAtom } from "../../conversation/create-session.ts";
 import { workspaceFilesPathsAtom } from "../../conversation/folders.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { baseName, parentDirectory } from "../../rules/paths.ts";
+import { setMember } from "../../state/collections.ts";
 import { together } from "../../state/follow-sessions.ts";
 import { defaultModelAtom } from "../../state/models.ts";
 import { mainViewAtom } from "../../state/navigation.ts";
-import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
+import {
+  agentSessionsAtom,
+  currentWorkspaceIdAtom,
+  draftSessionIdsAtom,
+  workspacesAtom,
+} from "../../state/sessions.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../../state/tab-navigation.ts";
 import { saveBesideDeletedAtom } from "./session-actions.ts";
 
@@ -30,11 +36,13 @@ export const createWorkspaceAtom = atom(
     set(isCreatingWorkspaceAtom, true);
     const { channelId, modelId } = get(defaultModelAtom);
     try {
-      const { workspace, session } = await pageBridge.createAgentProject(
-        projectRootPath ? { name, projectRootPath } : { name },
-        channelId,
-        modelId,
-      );
+      const input = projectRootPath ? { name, projectRootPath } : { name };
+      const { workspace, session } = await together({ get, set }, async () => {
+        const made = await pageBridge.createAgentProject(input, channelId, modelId);
+        // Like every new session, it isn't listed until it is used.
+        set(draftSessionIdsAtom, (drafts) => setMember(drafts, made.session.id, true));
+        return made;
+      });
       set(selectWorkspaceAtom, workspace.id);
       set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
       return true;
