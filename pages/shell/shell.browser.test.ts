@@ -271,6 +271,24 @@ it("the other notices disappear after a click on the button of one", async () =>
   expect(await notices.count()).toBe(2);
 });
 
+it("shows a code for phones only if they can open its address", async () => {
+  await open();
+  const tell = (pairingUrl: string) =>
+    page.evaluate((pairingUrl) => {
+      const status = { state: "waiting" as const, pairingUrl };
+      fakeCore.answer({ remoteControlGetStatus: async () => status });
+      fakeCore.emit("onRemoteControlStatusChanged", status);
+    }, pairingUrl);
+  await tell("http://127.0.0.1:1/#key=1");
+  await page.getByRole("button", { name: "工具与设置" }).click();
+  await page.getByRole("menuitem", { name: "手机连接" }).click();
+  await page.getByText("现在的链接只能在这台电脑上打开").waitFor();
+  const code = page.getByAltText("手机直连二维码");
+  expect(await code.count()).toBe(0);
+  await tell("https://phone.example/#key=1");
+  await code.waitFor();
+});
+
 it("all controls can be reached in the smallest window", async () => {
   await open("", { width: 800, height: 600 });
   for (const name of ["新工作", "工具与设置", "账户与设置"]) {

@@ -173,8 +173,7 @@ story(
     await addPlanningServer(app);
     await openFromMenu(app, "手机连接");
     await lin.button("开启扫码直连").click();
-    await app.page.getByAltText("手机直连二维码").waitFor();
-    await shows(app.page, "这个地址只能在本机打开");
+    await shows(app.page, "现在的链接只能在这台电脑上打开");
     const address = await addressOf();
     await shows(await openPhone(address.replace(/key=.../, "key=___")), "电脑离线，或二维码已失效");
     const firstPhone = await openPhone(address);

@@ -51,7 +51,7 @@ export function PhoneDirectConnectPage() {
     <>
       <SettingsSection
         title="手机扫码直连"
-        description="手机扫码后，在浏览器里查看这台电脑上的工作、发送消息、处理确认。无需在手机上安装应用。"
+        description="手机能打开这台电脑的网址时，扫码就能在浏览器里查看这台电脑上的工作、发送消息、处理确认。无需在手机上安装应用。"
       >
         <SettingsCard>
           <SettingsRow label="状态">
@@ -116,25 +116,31 @@ function PairingCode({ address }: { address: string | undefined }) {
       .then(setImage, () => console.error("[手机直连] 绘制二维码失败"));
   }, [address]);
   const url = address ? new URL(address) : undefined;
+  const isLocal = url !== undefined && isLoopback(url);
   const copy = () =>
     copyText(address ?? "").then(
       () => toast.success("已复制链接"),
       (error) => console.warn("[手机直连] 复制链接失败:", error),
     );
   return (
-    <SettingsSection title="用手机扫描" description="二维码相当于这台电脑的钥匙，请只给自己的手机扫描。">
-      {url && isLoopback(url) && (
+    <SettingsSection
+      title={isLocal ? "手机还打不开" : "用手机扫描"}
+      description={`${isLocal ? "链接" : "二维码"}相当于这台电脑的钥匙，请只给自己用。`}
+    >
+      {isLocal && (
         <Note tone="caution">
           <p>
-            这个地址只能在本机打开。要让手机连上，请把一个 HTTPS 地址转发到 <Code>{url.origin}</Code>，再用
-            VELMORA_REMOTE_ORIGIN 指明它（见 README）。
+            现在的链接只能在这台电脑上打开，所以没有二维码。要让手机连上，需要懂网络的人把一个 HTTPS 地址转发到{" "}
+            <Code>{url.origin}</Code>，再用 VELMORA_REMOTE_ORIGIN 指明它（见 README）。
           </p>
         </Note>
       )}
       <SettingsCard divided={false} className="flex flex-col items-center gap-3 p-4">
-        <div className="grid size-52 place-items-center overflow-hidden rounded-md bg-white text-black/50">
-          {image ? <img src={image} alt="手机直连二维码" width={QR_PIXELS} height={QR_PIXELS} /> : <LoadingSpinner />}
-        </div>
+        {!isLocal && (
+          <div className="grid size-52 place-items-center overflow-hidden rounded-md bg-white text-black/50">
+            {image ? <img src={image} alt="手机直连二维码" width={QR_PIXELS} height={QR_PIXELS} /> : <LoadingSpinner />}
+          </div>
+        )}
         <Button variant="outline" size="sm" disabled={!address} onClick={copy}>
           <Copy />
           复制链接
