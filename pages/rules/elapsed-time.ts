@@ -1,4 +1,12 @@
-// Formats elapsed times.
+// Computes and formats elapsed times.
+import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+
+export type WorkflowTimes = Pick<WorkflowRunView, "startedAt" | "completedAt" | "pausedAt" | "pausedMs">;
+
+/** How long a workflow has worked, without its pauses. */
+export function workflowTime({ startedAt, completedAt, pausedAt, pausedMs = 0 }: WorkflowTimes, now: number): number {
+  return (pausedAt ?? completedAt ?? now) - startedAt - pausedMs;
+}
 
 /** For example "3:07", and "2 小时 5 分" from one hour on. A negative time is shown as "0:00". */
 export function formatClock(milliseconds: number): string {

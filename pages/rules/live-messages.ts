@@ -9,12 +9,15 @@ import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 export interface StartedByMessage {
   userMessage?: string;
   userMessageUuid?: string;
+  /** Set if it had to wait. */
+  writtenAt?: number;
   startedAt: number;
 }
 
-export function firstMessageOf({ userMessage, userMessageUuid, startedAt }: StartedByMessage): SDKMessage | undefined {
+export function firstMessageOf(start: StartedByMessage): SDKMessage | undefined {
+  const { userMessage, userMessageUuid, writtenAt, startedAt } = start;
   if (userMessage === undefined || !userMessageUuid) return undefined;
-  const message = createUserMessage(userMessage, userMessageUuid);
+  const message = createUserMessage(userMessage, userMessageUuid, writtenAt);
   return { ...message, _createdAt: startedAt, _velmoraLiveRunStartedAt: startedAt };
 }
 

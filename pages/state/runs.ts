@@ -130,7 +130,7 @@ export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
           const isPaused = !isAtWork && child.durablePending === true && !child.stoppedByUser;
           group.running ||= isAtWork;
           group.paused ||= isPaused;
-          if (isAtWork || isPaused) starts.push(child.createdAt);
+          if (isAtWork || isPaused) starts.push(usage.countsFrom ?? usage.startedAt ?? child.createdAt);
         }
       }
       return {

@@ -3,7 +3,7 @@ import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmor
 import { useSetAtom } from "jotai";
 import { Bot, Check, FileText, Pause, Play, Square, UserRound } from "lucide-react";
 import { memo, useState } from "react";
-import { formatClock } from "../rules/elapsed-time.ts";
+import { formatClock, workflowTime } from "../rules/elapsed-time.ts";
 import { joinWords } from "../rules/join-words.ts";
 import { baseName } from "../rules/paths.ts";
 import { useOpenFilePreview } from "../state/open-file.ts";
@@ -221,13 +221,11 @@ function StepDetails({ run, onOpenSession }: WorkflowRunCardProps) {
   ));
 }
 
-/** How long the run has worked, without its pauses. */
 function Elapsed({ run }: { run: WorkflowRunView }) {
-  const { status, startedAt, completedAt, pausedAt, pausedMs = 0 } = run;
-  const now = useNow(isAtWork(status));
+  const now = useNow(isAtWork(run.status));
   return (
     <span role="timer" className="tabular-nums">
-      {formatClock((pausedAt ?? completedAt ?? now) - startedAt - pausedMs)}
+      {formatClock(workflowTime(run, now))}
     </span>
   );
 }

@@ -2,6 +2,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { type Atom, type Getter, useAtomValue } from "jotai";
+import { type WorkflowTimes, workflowTime } from "../../rules/elapsed-time.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import {
   pendingAskUserRequestsAtom,
@@ -18,7 +19,7 @@ const REQUESTS: Atom<ReadonlyMap<string, unknown>>[] = [
   pendingPlanApprovalsAtom,
 ];
 
-export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
+export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "name" | "phase"> & WorkflowTimes;
 
 /** The runs of each session's workflows, newest first. Set by the views that read them from the core. */
 export const sessionWorkflowRunsAtom = sessionMapAtom<readonly BackgroundWorkflowRun[]>();
@@ -67,6 +68,15 @@ function findAskingChild(get: Getter, sessionId: string): AgentSessionMeta | und
 
 export function useBackgroundRunStatus(sessionId: string): BackgroundRunStatus {
   return useAtomValue(backgroundRunStatusAtomFamily(sessionId));
+}
+
+/** How long it has worked. Undefined for paused sessions, of which only the beginning is known. */
+export function timeOfBackgroundRun(
+  { running, startedAt, workflow }: BackgroundRunStatus,
+  now: number,
+): number | undefined {
+  if (workflow) return workflowTime(workflow, now);
+  return running ? now - (startedAt ?? now) : undefined;
 }
 
 export function describeBackgroundRun({ paused, waiting, workflow }: BackgroundRunStatus): string {

@@ -5,7 +5,12 @@ import { formatClock } from "../../rules/elapsed-time.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useNow } from "../../ui/use-now.ts";
-import { describeBackgroundRun, useBackgroundRunStatus } from "./background-run-status.ts";
+import {
+  type BackgroundRunStatus,
+  describeBackgroundRun,
+  timeOfBackgroundRun,
+  useBackgroundRunStatus,
+} from "./background-run-status.ts";
 
 export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
   const status = useBackgroundRunStatus(sessionId);
@@ -30,17 +35,18 @@ export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
             回答“{asking.title}”
           </button>
         )}
-        <Clock key={`${sessionId} ${running} ${startedAt}`} startedAt={startedAt} isTicking={running} />
+        <Clock key={`${sessionId} ${running} ${startedAt}`} status={status} />
       </div>
     </div>
   );
 }
 
-function Clock({ startedAt, isTicking }: { startedAt?: number; isTicking: boolean }) {
-  const now = useNow(isTicking);
+function Clock({ status }: { status: BackgroundRunStatus }) {
+  const time = timeOfBackgroundRun(status, useNow(status.running));
+  if (time === undefined) return null;
   return (
     <span role="timer" aria-label="子工作已用时间" className="shrink-0 tabular-nums">
-      {formatClock(now - (startedAt ?? now))}
+      {formatClock(time)}
     </span>
   );
 }

@@ -9,6 +9,7 @@ import {
   backgroundRunStatusAtomFamily,
   describeBackgroundRun,
   sessionWorkflowRunsAtom,
+  timeOfBackgroundRun,
 } from "./background-run-status.ts";
 import { findHandoff } from "./task-record.ts";
 
@@ -44,6 +45,13 @@ test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
     expect([describeBackgroundRun(status), status.startedAt]).toEqual([text, startedAt]);
   },
 );
+
+test("the time of a workflow leaves out its pauses, and that of paused sessions isn't known", () => {
+  const status = { running: false, paused: true, waiting: false, startedAt: 10 };
+  const workflow = { status: "paused", name: "", phase: "", startedAt: 10, pausedAt: 50, pausedMs: 5 } as const;
+  expect(timeOfBackgroundRun({ ...status, workflow }, 1000)).toBe(35);
+  expect(timeOfBackgroundRun(status, 1000)).toBeUndefined();
+});
 
 test("a delegated session's question is shown beside the composer", () => {
   const store = withChild(true);

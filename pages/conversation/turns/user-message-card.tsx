@@ -1,6 +1,7 @@
 // A message of the person's with its files and quotes. It can be edited.
 
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { saidAt } from "@velmora/shared/utils/user-message.ts";
 import { useAtomValue } from "jotai";
 import { File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
 import { memo, useState } from "react";
@@ -64,7 +65,8 @@ function UserMessageCard({ message, isFirst, isStopped }: UserMessageProps) {
   const { files, quotes, text, isFromAgent } = parseUserMessageText(stripWorkflowResultMarker(raw));
   const images = files.filter(({ filename }) => isImagePath(filename));
   const documents = files.filter((file) => !images.includes(file));
-  const { uuid, _createdAt: createdAt } = message;
+  const { uuid } = message;
+  const writtenAt = saidAt(message);
   // The editor shows the quotes itself.
   const shownQuotes = isEditing ? [] : quotes;
   const canEdit = resend && uuid && !isFromTask && !raw.includes("<workflow_result>");
@@ -78,9 +80,9 @@ function UserMessageCard({ message, isFirst, isStopped }: UserMessageProps) {
         )}
         <span className="flex min-w-0 flex-col">
           <span className="truncate font-medium text-sm">{cloudUser?.display_name ?? userName}</span>
-          {(createdAt !== undefined || isFromTask) && (
+          {(writtenAt > 0 || isFromTask) && (
             <span className="flex items-center gap-2 text-ink-soft text-xs tabular-nums">
-              {createdAt !== undefined && <span className="message-time">{formatMessageTime(createdAt)}</span>}
+              {writtenAt > 0 && <span className="message-time">{formatMessageTime(writtenAt)}</span>}
               {isFromTask && <AutomationOriginBadge />}
               {isFirst && sessionId && <HandedOnNote sessionId={sessionId} />}
             </span>

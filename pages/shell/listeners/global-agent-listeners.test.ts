@@ -296,8 +296,8 @@ it("shows waiting messages, including those from the phone, and moves started on
   core.emit("onAgentQueueChanged", "a", [{ input, queuedAt: 1 }]);
   expect(store.get(queuedMessagesAtom).get("a")).toMatchObject([{ id: "q1", text: "继续" }]);
   const status = { sessionId: "a", messageId: "q1", status: "started" as const, userMessage: "继续" };
-  core.emit("onAgentQueuedMessageStatus", { ...status, startedAt: 20, runGeneration: 4 });
-  expect(store.get(agentMessagesAtom).get("a")).toMatchObject([{ uuid: "q1", type: "user" }]);
+  core.emit("onAgentQueuedMessageStatus", { ...status, writtenAt: 7, startedAt: 20, runGeneration: 4 });
+  expect(store.get(agentMessagesAtom).get("a")).toMatchObject([{ uuid: "q1", type: "user", _writtenAt: 7 }]);
   expect(runStateOf("a")).toMatchObject({ running: true, runGeneration: 4 });
 });
 

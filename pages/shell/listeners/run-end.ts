@@ -106,7 +106,7 @@ export function handleQueueChanged(
 }
 
 export function handleQueuedMessageStarted({ store, settledIds }: ListenerContext, started: QueuedMessageStatus): void {
-  const { sessionId, messageId, startedAt, runGeneration } = started;
+  const { sessionId, messageId, writtenAt, startedAt, runGeneration } = started;
   settledIds.add(messageId);
   batch(store, (_get, set) => {
     set(runStateAtomFamily(sessionId), (state) => {
@@ -117,7 +117,7 @@ export function handleQueuedMessageStarted({ store, settledIds }: ListenerContex
       return isOlder ? state : freshRunState(state, started);
     });
     const userMessage = started.rawUserMessage ?? started.userMessage;
-    const message = firstMessageOf({ userMessage, userMessageUuid: messageId, startedAt });
+    const message = firstMessageOf({ userMessage, userMessageUuid: messageId, writtenAt, startedAt });
     set(agentMessagesAtom, (all) => setMapList(all, sessionId, appendOnce(all.get(sessionId) ?? [], message)));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   });

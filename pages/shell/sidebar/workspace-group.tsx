@@ -28,6 +28,7 @@ export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroup
   const { id, name } = group;
   // With their sub-sessions, like the number in the header.
   const hidden = entries.reduce((rest, { children }) => rest - 1 - children.length, group.count);
+  const subSessions = group.count - group.entries.length;
   const FolderIcon = isCollapsed ? Folder : FolderOpen;
   return (
     <section aria-label={name}>
@@ -44,7 +45,9 @@ export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroup
           <ChevronRight
             className={classNames("size-3 shrink-0 opacity-60 transition-transform", !isCollapsed && "rotate-90")}
           />
-          <span className="ml-auto tabular-nums">{group.count > 0 && group.count}</span>
+          <span className="ml-auto tabular-nums" title={subSessions > 0 ? `其中 ${subSessions} 项是子工作` : undefined}>
+            {group.count > 0 && group.count}
+          </span>
         </button>
         {props.canCreate && id !== TEMPORARY_GROUP_ID && (
           <Button

@@ -46,7 +46,7 @@ test("waiting messages run one after another, and the page hears first that one 
   expect(asked(world, id)).toEqual(["user: A", "user: D", "user: B"]);
   const starts = world.page.sent.filter(([channel]) => channel === "agent:queued-message-status");
   expect(starts.map(([, status]) => status)).toMatchObject([
-    { messageId: "A", runGeneration: 1 },
+    { messageId: "A", runGeneration: 1, writtenAt: expect.any(Number) },
     { messageId: "D", runGeneration: 2 },
     { messageId: "B", runGeneration: 3 },
   ]);

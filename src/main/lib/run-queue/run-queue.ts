@@ -282,6 +282,6 @@ function toStatus(
   { input }: QueuedAgentMessage,
   { startedAt, runGeneration }: Pick<QueuedMessageStatus, "startedAt" | "runGeneration">,
 ): QueuedMessageStatus {
-  const { sessionId, queueMessageId: messageId, userMessage, rawUserMessage } = input;
-  return { sessionId, messageId, status: "started", userMessage, rawUserMessage, startedAt, runGeneration };
+  const { sessionId, queueMessageId: messageId, userMessage, rawUserMessage, writtenAt } = input;
+  return { sessionId, messageId, status: "started", userMessage, rawUserMessage, writtenAt, startedAt, runGeneration };
 }
