@@ -1,7 +1,6 @@
 // The controls for what the model gets: its tools, and the length of the context.
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Eraser, Globe, History, type LucideIcon, Settings, Sparkles, Wrench } from "lucide-react";
-import { isMacPlatform } from "../rules/platform.ts";
 import { uiCopy } from "../rules/ui-copy.ts";
 import { openPreferencesAtom } from "../state/navigation.ts";
 import { Button, type ButtonProps } from "../ui/button.tsx";
@@ -103,7 +102,7 @@ export function ContextLengthPicker() {
   );
 }
 
+/** Names no keys, since they open the palette in the personal edition. */
 export function ClearContextButton(props: ButtonProps) {
-  const keys = isMacPlatform() ? "⌘K" : "Ctrl+K";
-  return <ToolButton label="清除上下文" tooltip={`清除上下文 (${keys})`} icon={Eraser} {...props} />;
+  return <ToolButton label="清除上下文" icon={Eraser} {...props} />;
 }

@@ -227,7 +227,7 @@ function EveryDay() {
         </Question>
         <Question title="草稿和历史工作还在吗？">
           <p>
-            都在。<Label>草稿页</Label>
+            都在。点窗口顶部的工作标题，菜单里的<Label>草稿页</Label>
             一直留着你的笔记，做过的工作都在左侧的列表里，输入框里还没发送的文字也会留着。启动时会回到上一次的工作；没有可恢复的工作，就从这份手册开始。
           </p>
         </Question>
