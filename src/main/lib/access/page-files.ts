@@ -60,22 +60,24 @@ export function createPageFiles(guard: PathGuard) {
 
     async rename(path: string, newName: string, access: unknown, place = SESSION): Promise<void> {
       const source = changeable(path, access, place);
-      console.log(`[${place.tag}] 重命名: ${source} → ${await renameEntry(source, newName).catch(rethrowExplained)}`);
+      await renameEntry(source, newName).catch(rethrowExplained);
+      console.log(`[${place.tag}] 已重命名一项: ${dirname(source)}`);
     },
     async move(path: string, folder: string, access: unknown, place = SESSION): Promise<void> {
       const source = changeable(path, access, place);
       const target = await movePathSafely(source, allowed(folder, access, place)).catch(rethrowExplained);
-      console.log(`[${place.tag}] 移动: ${source} → ${target}`);
+      console.log(`[${place.tag}] 已移动一项: ${dirname(source)} → ${dirname(target)}`);
     },
     async remove(filePath: string, access: unknown): Promise<void> {
       const options = readFileAccess(access);
       const path = resolve(guard.sessionFolder(options) ?? homedir(), requirePath(filePath));
       if (!(await exists(path))) {
-        console.log(`[Agent 文件] 已不存在，无需删除: ${path}`);
+        console.log(`[Agent 文件] 已不存在，无需删除: ${dirname(path)}`);
         return;
       }
       await rm(changeable(path, options), { recursive: true, force: true }).catch(rethrowExplained);
-      console.log(`[Agent 文件] 已删除: ${path}`);
+      // Only the folder, since the log would keep the name of what somebody wants to be gone.
+      console.log(`[Agent 文件] 已删除一项: ${dirname(path)}`);
     },
 
     async readAttached(filePath: string, access: unknown): Promise<Buffer> {
