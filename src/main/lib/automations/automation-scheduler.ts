@@ -284,11 +284,13 @@ function buildRunRequest(
   isTrial = false,
 ): AgentSendMessageInput {
   const { id, name, prompt, channelId = "", modelId, workspaceId, permissionMode } = automation;
+  // Otherwise, a reminder that is only tried looks as if it had gone off too early.
+  const note = isTrial ? "这次是手动运行，不是到了计划的时间：请在答复开头说明。" : "";
   return {
     sessionId,
     userMessage: `${prompt}\n<!--VELMORA_SCHEDULED_RUN-->`,
     userMessageUuid: randomUUID(),
-    automationContext: `这是Velmora定时任务「${name}」的自动执行（ID: ${id}，${formatScheduleLabel(automation, isTrial)}）。这本身就是定时任务，不要建议用户再创建定时任务。直接执行任务即可。运行时多半没有人在场：不要提问，缺少信息就按合理的假设完成，并在答复里写明。如发现本任务连续失败、输出价值低、频率不合适或提示词不完整，可以使用 automation 工具读取并更新当前任务。`,
+    automationContext: `这是Velmora定时任务「${name}」的${isTrial ? "手动运行" : "自动执行"}（ID: ${id}，${formatScheduleLabel(automation, isTrial)}）。${note}这本身就是定时任务，不要建议用户再创建定时任务。直接执行任务即可。运行时多半没有人在场：不要提问，缺少信息就按合理的假设完成，并在答复里写明。如发现本任务连续失败、输出价值低、频率不合适或提示词不完整，可以使用 automation 工具读取并更新当前任务。`,
     channelId,
     modelId,
     workspaceId,
@@ -305,6 +307,6 @@ function formatScheduleLabel(automation: Automation, isTrial: boolean): string {
   if (maxRuns === undefined) return formatRecurrence(automation);
   // Otherwise, the agent promises the person more runs than there will be.
   const position = runCount + 1 >= maxRuns ? "最后一次" : `第 ${runCount + 1} 次`;
-  const count = isTrial ? `已执行 ${runCount} 次，这次是手动运行，不计入` : `这是${position}`;
+  const count = isTrial ? `已执行 ${runCount} 次，这次不计入` : `这是${position}`;
   return `${formatRecurrence(automation)}，共 ${maxRuns} 次，${count}`;
 }

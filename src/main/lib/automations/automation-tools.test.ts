@@ -76,7 +76,9 @@ test("a trial takes away none of a task's runs, whose agents learn which one thi
     await until(() => task(id).runCount === count);
   }
   const told = world.adapter.queries.map(({ systemPrompt }) => /共 2 次，(.+?)）/.exec(String(systemPrompt))?.[1]);
-  expect(told).toEqual(["已执行 0 次，这次是手动运行，不计入", "这是第 1 次", "这是最后一次"]);
+  expect(told).toEqual(["已执行 0 次，这次不计入", "这是第 1 次", "这是最后一次"]);
+  const admitted = world.adapter.queries.map(({ systemPrompt }) => String(systemPrompt).includes("这次是手动运行"));
+  expect(admitted).toEqual([true, false, false]);
   const { automation } = await call("get_automation", { id });
   expect(Object.keys(automation).filter((name) => name.startsWith("next"))).toEqual([]);
 });
