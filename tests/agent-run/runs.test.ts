@@ -1,6 +1,6 @@
 // Tests runs as the application's sessions use them, with real agent processes, real tools and files, and a scripted
 // model.
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
@@ -244,6 +244,15 @@ describe("the context", () => {
     const officialModelLimits = { contextWindow: 32_000 } as AgentQuery["officialModelLimits"];
     await readRun(bench.adapter.query(bench.query("count, in blue", { officialModelLimits })));
     expect(lastRequest(bench).join("\n")).toMatch(/SUMMARY[\s\S]*\nuser: count, in blue\n/);
+  });
+
+  test("puts long results into its own folder, not into one of the person's", async () => {
+    const bench = await open([bash("seq -s ' ' 1 9000"), { text: "finished" }]);
+    const [attached, own] = ["attached", "session-1"].map((name) => join(bench.cwd, "..", name)) as [string, string];
+    const officialModelLimits = { contextWindow: 32_000 } as AgentQuery["officialModelLimits"];
+    const additionalDirectories = [attached, own];
+    await readRun(bench.adapter.query(bench.query("count", { officialModelLimits, additionalDirectories })));
+    expect([attached, own].map((folder) => existsSync(join(folder, ".context/results")))).toEqual([false, true]);
   });
 
   test("keeps the person's messages and decisions and the current mode after a summary", async () => {

@@ -191,10 +191,7 @@ export async function createLoopSession(
         }),
         summaryRoomExtension(contextWindow),
         ...(isSmall
-          ? [
-              resultRoomExtension(contextWindow, join(query.additionalDirectories?.[0] ?? cwd, RESULTS)),
-              toolRoomExtension(customTools),
-            ]
+          ? [resultRoomExtension(contextWindow, join(ownFolder(query) ?? cwd, RESULTS)), toolRoomExtension(customTools)]
           : []),
         scriptTools(loop, query.compactRequest ? undefined : recorder),
         addPromptSections({
@@ -407,4 +404,9 @@ function installRuntimeGuardHooks({ agent }: AgentSession, { additions }: QueryS
 
 function definedMembers<Value extends object>(value: Value | undefined): Partial<Value> {
   return Object.fromEntries(Object.entries(value ?? {}).filter(([, member]) => member !== undefined)) as Partial<Value>;
+}
+
+/** The session's own folder. The others may be the person's. */
+function ownFolder({ sessionId, additionalDirectories = [] }: AgentQuery): string | undefined {
+  return additionalDirectories.find((folder) => basename(folder) === sessionId);
 }
