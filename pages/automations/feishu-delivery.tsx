@@ -8,6 +8,7 @@ import { SwitchField } from "./form-parts.tsx";
 import type { TaskForm } from "./task-form.ts";
 
 const NO_CHAT = "__none__";
+const NO_CHAT_YET = "先在“工作偏好”的“手机与消息”里接通飞书，再在飞书里给你的消息伙伴发一条消息。";
 
 const TRIGGERS = [
   { value: "always", label: "成功或失败都通知" },
@@ -25,7 +26,7 @@ export function FeishuDelivery({ form }: { form: TaskForm }) {
   const turn = (on: boolean) => {
     if (!on) form.change({ notificationTargets: [] });
     else if (bindings[0]) deliverTo(target ?? bindings[0]);
-    else toast.error("还没有关联的飞书聊天，请先在飞书里给消息伙伴发一条消息");
+    else toast.error("还没有关联的飞书聊天", { description: NO_CHAT_YET });
   };
   return (
     <div className="flex flex-col gap-2">

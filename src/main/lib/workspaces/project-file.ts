@@ -7,9 +7,12 @@ import { withPauses } from "../storage/with-pauses.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
+/** For people who find the file. Templates of earlier versions lack this line. */
+const ABOUT = "> 这是Velmora为项目记的笔记，由Velmora自己更新；用户不必填写，也可以随时修改。\n>\n";
+
 const PROJECT_TEMPLATE = `# 项目记忆 (PROJECT.md)
 
-> 本文件是工作区的项目必读文件，每次会话开始时会自动注入 Agent 的上下文。
+${ABOUT}> 本文件是工作区的项目必读文件，每次会话开始时会自动注入 Agent 的上下文。
 > 它是导航层：保持精简（建议 200 行以内），详细产出写成独立文件，并登记到下方「知识索引」。
 >
 > **Use it for**：项目目标与阶段、长期有效的约定与决策、关键踩坑要点、指向详细文档的链接。
@@ -60,7 +63,8 @@ export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
 
 /** Whether the file is still the unchanged template. */
 export function isProjectTemplate(path: string): boolean {
-  return existsSync(path) && readFileSync(path, "utf8") === PROJECT_TEMPLATE;
+  const withoutAbout = (text: string) => text.replace(ABOUT, "");
+  return existsSync(path) && withoutAbout(readFileSync(path, "utf8")) === withoutAbout(PROJECT_TEMPLATE);
 }
 
 /** Called at start: creates missing files. */
