@@ -139,7 +139,7 @@ it("shows the files that a skill has created, also after a restart, with the men
   const names = () => results().evaluateAll((cards) => cards.map((card) => card.getAttribute("aria-label")));
   const expected = ["阅读成果：汇总.xlsx", "阅读成果：门店.txt"];
   await expect.poll(names).toEqual(expected);
-  await lin.button(/^还有 1 份成果.*草稿\.md/).waitFor();
+  await app.page.getByRole("button", { name: /^还有 1 份成果.*草稿\.md/ }).waitFor();
   // The card shows the time of the present file, whoever has changed it last.
   utimesSync(join(project, "out/汇总.xlsx"), new Date(2024, 2, 5, 8, 9), new Date(2024, 2, 5, 8, 9));
   await app.restart();
