@@ -88,7 +88,7 @@ describe("the model for new sessions", () => {
 it("finds a model's logo by the first pattern that its id matches, then by its provider", () => {
   const logo = (id?: string, provider?: string) =>
     /<title>(.+?)<\/title>/.exec(decodeURIComponent(getModelLogo(id, provider).src))?.[1];
-  const found = [logo("gpt-4o"), logo("deepgemini-2"), logo("seed-1"), logo("x", "doubao"), logo("x")];
+  const found = [logo("gpt-4o"), logo("deepgemini-2"), logo("seed-1"), logo("x", "doubao"), logo("x", "openai")];
   expect(found).toEqual(["OpenAI", "Gemini", "Doubao", "Volcengine", "Model"]);
 });
 

@@ -48,11 +48,9 @@ const MODEL_LOGOS: readonly [pattern: RegExp, logo: string][] = [
   [/embedding/i, anyModel],
 ];
 
+/** Without those that only name a protocol, which servers of anybody speak, such as one on this computer. */
 const PROVIDER_LOGOS: Record<string, string> = {
-  openai,
-  "openai-responses": openai,
   "openai-codex": openai,
-  anthropic: claude,
   deepseek,
   google: gemini,
   qwen,
