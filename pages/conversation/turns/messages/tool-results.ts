@@ -30,8 +30,19 @@ export interface ToolResult {
  * Returns false for calls that the person has refused or interrupted. If the person requests changes to a plan, the
  * call also returns an error, which doesn't count.
  */
-export function hasFailed({ name }: Pick<ToolUseBlock, "name">, result: ToolResult | undefined): boolean {
-  return result?.isError === true && name !== "ExitPlanMode" && !isHalted(result.text ?? "");
+export function hasFailed(call: ToolUseBlock, result: ToolResult | undefined): boolean {
+  if (!result?.isError || call.name === "ExitPlanMode") return false;
+  return !isHalted(result.text ?? "") && !hasFoundNothing(call, result);
+}
+
+const QUOTED = /'[^']*'|"(?:\\.|[^"\\])*"/g;
+/** After "&&" it wouldn't be known which of the two commands has ended so. */
+const ENDS_WITH_SEARCH = /(?:^|[\n;|])\s*(?:[ef]?grep|rg)\s[^\n;|&]*$/;
+
+/** A search in files that finds nothing ends like a failure, but that is its answer. */
+export function hasFoundNothing({ name, input }: ToolUseBlock, { text = "" }: ToolResult): boolean {
+  if (name !== "Bash" || !/\bexited with code 1\s*$/.test(text)) return false;
+  return ENDS_WITH_SEARCH.test(String(input.command).replace(QUOTED, "").replaceAll("2>&1", "").trim());
 }
 
 /** What a delegated agent has used. This is reported separately from its result. */

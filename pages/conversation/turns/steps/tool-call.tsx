@@ -20,7 +20,7 @@ import { getToolCallTitle, shouldShowToolIntent } from "../../../rendering/tools
 import { classNames } from "../../../ui/class-names.ts";
 import { Spinner } from "../../../ui/spinner.tsx";
 import { AttachedImages } from "../attached-images.tsx";
-import { hasFailed, type ToolResult, useToolResults } from "../messages/tool-results.ts";
+import { hasFailed, hasFoundNothing, type ToolResult, useToolResults } from "../messages/tool-results.ts";
 import { AnsweredQuestions } from "./answered-questions.tsx";
 
 const FILE_TOOLS = ["Read", "Edit", "Write"];
@@ -79,7 +79,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
               toolName={call.name}
               input={call.input}
               result={result.text}
-              isError={result.isError}
+              isError={result.isError && !hasFoundNothing(call, result)}
               textBefore={result.textBefore}
               basePath={basePath}
             />
@@ -136,11 +136,12 @@ interface ToolBadgesProps {
 function ToolBadges({ call, result, isRunning }: ToolBadgesProps) {
   const { name, input } = call;
   const isUnfinished = result?.isError && !hasFailed(call, result);
+  const unfinished = isUnfinished && (hasFoundNothing(call, result) ? "无匹配" : "未完成");
   const { additions = 0, deletions = 0 } =
     (!isRunning && !result?.isError && getDiffStats(name, input, result?.textBefore)) || {};
   return (
     <span className="flex shrink-0 items-center gap-2 text-ink-soft text-xs tabular-nums">
-      {isUnfinished ? "未完成" : result && getToolResultSummary(name, result.text, result.isError)}
+      {unfinished || (result && getToolResultSummary(name, result.text, result.isError))}
       {result?.durationMs !== undefined && result.durationMs >= SHOWN_DURATION_MS && (
         <span>{(result.durationMs / 1000).toFixed(1)} 秒</span>
       )}
