@@ -60,7 +60,7 @@ story("memories are charged, used in the next session, edited and deleted", asyn
   expect(await service.toldToModel()).toContain("[工作背景] 我是一名编辑");
 
   await press(app, "账户与设置");
-  await sees(app, "本月近期已用 ¥2.00 · 2 段对话");
+  await sees(app, "本月已用 ¥2.00 · 2 段对话");
   await moment("account-menu");
   await press(app, "查看账单");
   await sees(app, "已结清 · ¥2.00");
@@ -218,7 +218,7 @@ story(
     await service.script({ status: 400, body: { error: { message: "请求不合法" } } });
     await lin.newSession();
     await lin.say(`看看这个\n${KEY}`);
-    await press(app, "上报问题");
+    await press(app, "记录问题");
     await page.getByLabel("遇到了什么问题？").fill(`发送失败了 ${KEY}`);
     const shots = await Promise.all(
       ["teal", "tan"].map(async (name) => ({ name, mimeType: "image/png", buffer: await picture(name) })),
@@ -229,14 +229,14 @@ story(
     await lin.button("移除 tan").waitFor();
     await moment("report");
     await service.fail({ path: "/api/issue-reports", status: 500 });
-    await press(app, "提交问题");
+    await press(app, "保存反馈");
     await sees(app, "测试中的失败。草稿已保留");
     await closeDialog(app);
 
     await lin.button("问题反馈").click();
-    await sees(app, "已恢复上次未提交的反馈。");
+    await sees(app, "已恢复上次没有保存的反馈。");
     await page.getByLabel("附带本次请求内容").check();
-    await press(app, "提交问题");
+    await press(app, "保存反馈");
     await sees(app, "本机服务不会把反馈发给任何人");
     await sees(app, "1 条反馈");
     await moment("report-sent");

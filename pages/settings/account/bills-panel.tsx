@@ -42,6 +42,9 @@ export function BillsPanel({ account: { snapshot, busy, run } }: AccountPanelPro
             <BillRow key={request.id} request={request} />
           ))}
         </ul>
+        {quota?.requests.some(({ charged_cny }) => Number(charged_cny ?? 1) === 0) && (
+          <p className="mt-2 text-ink-soft text-xs">没有标价的模型记为 ¥0.00，实际花费以模型服务商的账单为准。</p>
+        )}
         <Button variant="link" className="mt-2 px-0" onClick={() => setSection("recharge")}>
           查看充值订单与退款说明 ›
         </Button>

@@ -96,6 +96,7 @@ export function GrowthPanel({ account }: AccountPanelProps) {
       () => setCopied({ error: "复制失败，请手动复制邀请码。" }),
     );
 
+  if (reply?.message && !overview) return <StatusLine>{reply.message}</StatusLine>;
   const { activity, binding } = overview ?? {};
   const loadFallback = feedback?.ok ? "奖励明细暂未刷新，请点击刷新奖励。" : UNAVAILABLE;
   return (
@@ -142,7 +143,7 @@ export function GrowthPanel({ account }: AccountPanelProps) {
       >
         {overview && <Credits credits={overview.credits} />}
       </AccountBlock>
-      <StatusLine>{copied.notice ?? reply?.message}</StatusLine>
+      <StatusLine>{copied.notice}</StatusLine>
       <AlertLine>{copied.error ?? (failure ? errorMessage(failure, loadFallback) : "")}</AlertLine>
     </section>
   );

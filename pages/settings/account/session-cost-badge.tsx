@@ -56,7 +56,7 @@ export function SessionCostBadge({ sessionId }: { sessionId: string }) {
   return (
     <span
       className="mr-auto truncate pl-1 tabular-nums"
-      title="服务端该工作的全部已结算费用，包含工作流协作者；未结算请求完成后自动更新，详情可在账户中查看"
+      title="服务端该工作的全部已结算费用，包含工作流协作者；未结算请求完成后自动更新，没有标价的模型记为 ¥0.00。详情可在账户中查看"
     >
       本工作累计已用 {formatYuan(used)}
       {hasCollaborators && " · 含工作流协作"}

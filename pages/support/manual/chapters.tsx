@@ -75,8 +75,8 @@ function FirstWork() {
         </p>
         <p>
           <Highlight>本机服务不收款</Highlight>。额度是你给自己设的花费上限，即 <Code>models.json</Code> 里的{" "}
-          <Code>credit_cny</Code>（没写时是 100
-          元），只有标了价格的模型才会消耗它。只有连接收款的服务时，才能用微信扫码补充 ¥50、¥100、¥200 或 ¥500。
+          <Code>credit_cny</Code>（没写时是 100 元），只有在 <Code>models.json</Code> 里标了价格（<Code>price_cny</Code>
+          ）的模型才会消耗它。只有连接收款的服务时，才能用微信扫码补充 ¥50、¥100、¥200 或 ¥500。
         </p>
         <JumpButton label="查看额度与账单" />
       </Step>

@@ -11,7 +11,7 @@ import {
 } from "../lib/migration/migration-file-format.ts";
 import type { MigrationNeeds } from "../lib/migration/migration-needs.ts";
 import { consumePendingMigrationFile } from "../lib/migration/migration-open-queue.ts";
-import { getBackupsDir, withAgentDataScope } from "../lib/storage/config-paths.ts";
+import { withAgentDataScope } from "../lib/storage/config-paths.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 const loadPreviews = () => import("../lib/migration/export-preview.ts");
@@ -57,10 +57,7 @@ export function migrationHandlers({ host, account, services }: IpcContext): Hand
     "migration:openFileDialog": async ({ window }) =>
       (await host.dialogs.open(createMigrationOpenDialogOptions(), window))[0] ?? null,
     "migration:saveFileDialog": ({ window }, mode) =>
-      host.dialogs.save(
-        createMigrationSaveDialogOptions(parseMigrationMode(mode), new Date(), getBackupsDir()),
-        window,
-      ),
+      host.dialogs.save(createMigrationSaveDialogOptions(parseMigrationMode(mode), new Date()), window),
     "migration:consumePendingFile": () => consumePendingMigrationFile(),
   };
 }

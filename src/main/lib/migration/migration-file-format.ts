@@ -1,4 +1,5 @@
 // The kinds of backup files, known by their extensions, and the dialogs that choose one.
+import { homedir } from "node:os";
 import { extname, join } from "node:path";
 import type { MigrationMode } from "@velmora/shared/types/migration.ts";
 import type { OpenDialogOptions } from "../../../host/host.ts";
@@ -54,11 +55,12 @@ export function createMigrationOpenDialogOptions(): OpenDialogOptions {
   };
 }
 
-export function createMigrationSaveDialogOptions(mode: MigrationMode, now: Date, backupsFolder: string) {
+/** The data folder isn't proposed, since a backup would get lost there together with what it is for. */
+export function createMigrationSaveDialogOptions(mode: MigrationMode, now: Date) {
   const extension = VELMORA_MIGRATION_EXTENSIONS[mode];
   return {
     title: "保存迁移文件",
-    defaultPath: join(backupsFolder, `velmora-migration-${now.toISOString().slice(0, 10)}.${extension}`),
+    defaultPath: join(homedir(), `velmora-migration-${now.toISOString().slice(0, 10)}.${extension}`),
     filters: [{ name: mode === "personal" ? "Velmora个人备份" : "Velmora共享包", extensions: [extension] }],
   };
 }

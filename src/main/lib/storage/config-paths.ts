@@ -157,7 +157,6 @@ export const getSdkConfigDir = () => createFolder(join(getConfigDir(), "sdk-conf
 /** The agent loop's memory of the sessions, and the records of their runs. */
 export const getSdkSessionsDir = () => join(getSdkConfigDir(), "sessions");
 
-export const getBackupsDir = () => createdPaths().backups;
 export const getAppTempDir = () => createdPaths().temp;
 export const getMvpCloudCredentialsPath = () => createdPaths().mvpCredentials;
 
