@@ -1,6 +1,17 @@
 import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
 import { expect, test } from "vitest";
-import { formatAutomationStatus } from "./automation-texts.ts";
+import { formatAutomationStatus, formatScheduleText } from "./automation-texts.ts";
+
+test.each<[Partial<Automation>, string]>([
+  [{ scheduleType: "weekly", maxRuns: 4 }, "每周一 09:00·限 4 次"],
+  [{ scheduleType: "monthly", dayOfMonth: 31, maxRuns: 3 }, "每月 31 号 09:00（短月落在最后一天）·限 3 次"],
+  [{ scheduleType: "interval", intervalMinutes: 90 }, "每 1.5 小时"],
+  [{ scheduleType: "interval", intervalMinutes: 100 }, "每 100 分钟"],
+  [{ scheduleType: "interval", intervalMinutes: 2880 }, "每 2 天"],
+  [{ scheduleType: "once", scheduledAt: new Date(2100, 1, 2, 5).getTime() }, "仅一次 2100/02/02 05:00"],
+])("the schedule %j reads: %s", (schedule, text) => {
+  expect(formatScheduleText(schedule as Automation)).toBe(text);
+});
 
 test.each<[Partial<AutomationRun>, string]>([
   [{ status: "success" }, "已完成"],

@@ -10,9 +10,9 @@ export const FIRST_UNCERTAIN_DAY = 29;
 export function formatScheduleText(automation: Automation): string {
   const { scheduleType, scheduledAt, dayOfMonth = 1, maxRuns } = automation;
   if (scheduleType === "once") return `仅一次 ${formatAutomationTime(scheduledAt, "指定时间")}`;
-  const text = formatRecurrence(automation);
-  if (scheduleType === "monthly") return dayOfMonth >= FIRST_UNCERTAIN_DAY ? `${text}（短月落在最后一天）` : text;
-  return maxRuns && scheduleType !== "daily" && scheduleType !== "weekly" ? `${text}·限 ${maxRuns} 次` : text;
+  const isUncertain = scheduleType === "monthly" && dayOfMonth >= FIRST_UNCERTAIN_DAY;
+  const text = formatRecurrence(automation) + (isUncertain ? "（短月落在最后一天）" : "");
+  return maxRuns ? `${text}·限 ${maxRuns} 次` : text;
 }
 
 /** The only run of a task that should run once, if it has failed. */
@@ -28,8 +28,7 @@ export const isCompleted = (task: Automation): boolean =>
 export function formatAutomationStatus(automation: Automation): string {
   const { active, nextRunAt } = automation;
   if (!active) return isCompleted(automation) ? "已完成" : describePause(automation);
-  const form = { month: "numeric", day: "numeric", hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
-  return `下次 ${nextRunAt ? new Date(nextRunAt).toLocaleString("zh-CN", form) : "—"}`;
+  return `下次 ${formatAutomationTime(nextRunAt)}`;
 }
 
 export function describePause(task: Automation): string {

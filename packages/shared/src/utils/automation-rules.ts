@@ -20,13 +20,17 @@ export function formatRecurrence({
   if (scheduleType === "daily") return `每天 ${timeOfDay}`;
   if (scheduleType === "weekly") return `每${WEEKDAY_NAMES[dayOfWeek]} ${timeOfDay}`;
   if (scheduleType === "monthly") return `每月 ${dayOfMonth} 号 ${timeOfDay}`;
-  if (minutes < 60) return `每 ${minutes} 分钟`;
-  return minutes < 1440 ? `每 ${minutes / 60} 小时` : `每 ${minutes / 1440} 天`;
+  // In halves at most: nobody reads 1.6666666666666667 hours.
+  if (minutes >= 1440 && minutes % 720 === 0) return `每 ${minutes / 1440} 天`;
+  return minutes >= 60 && minutes % 30 === 0 ? `每 ${minutes / 60} 小时` : `每 ${minutes} 分钟`;
 }
 
-/** Such as "03/15 09:00", in local time. */
+const HALF_YEAR_MS = 182 * 86_400_000;
+
+/** Such as "03/15 09:00", in local time. With its year if the date could be taken for that of another one. */
 export function formatAutomationTime(time: number | undefined, absent = "—"): string {
   if (!time) return absent;
   const digits = "2-digit";
-  return new Date(time).toLocaleString("zh-CN", { month: digits, day: digits, hour: digits, minute: digits });
+  const year = Math.abs(time - Date.now()) > HALF_YEAR_MS ? "numeric" : undefined;
+  return new Date(time).toLocaleString("zh-CN", { year, month: digits, day: digits, hour: digits, minute: digits });
 }
