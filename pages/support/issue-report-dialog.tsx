@@ -43,7 +43,7 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
           <div className="flex flex-col items-start gap-2 border-line border-b px-6 pt-4 pb-3">
             <TabsList aria-label="问题反馈视图">
               <TabsTrigger value="new" disabled={busy}>
-                上报问题
+                记录问题
               </TabsTrigger>
               <TabsTrigger value="mine" disabled={busy}>
                 我的反馈
@@ -76,7 +76,7 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
               </Button>
               <Button key="submit" type="submit" form={formId} disabled={draft.description.trim() === ""}>
                 {busy && <Spinner />}
-                {busy ? "正在提交…" : "提交问题"}
+                {busy ? "正在保存…" : "保存反馈"}
               </Button>
             </>
           ) : (

@@ -18,7 +18,7 @@ interface IssueReportLinkProps extends FailureFacts {
 const LINK = "shrink-0 rounded text-ink-soft underline underline-offset-4 hover:text-ink";
 
 /** Only shown if the frame is mounted, because the frame contains the dialog. */
-export function IssueReportLink({ className = LINK, title, children = "上报问题", ...failure }: IssueReportLinkProps) {
+export function IssueReportLink({ className = LINK, title, children = "记录问题", ...failure }: IssueReportLinkProps) {
   const store = useStore();
   if (!useAtomValue(personalShellMountedAtom)) return null;
   const open = async () => {

@@ -60,7 +60,7 @@ export function ReportForm({ id, draft, report }: DraftProps & { id: string }) {
         {draft.request_content !== null && (
           <div className="flex flex-col gap-2">
             <CheckRow checked={report.withRequest} onChange={report.setWithRequest}>
-              附带本次请求内容 <small className="ml-1 text-ink-soft text-xs">可查看和删减，帮助我们还原问题</small>
+              附带本次请求内容 <small className="ml-1 text-ink-soft text-xs">可查看和删减，帮助还原问题</small>
             </CheckRow>
             {report.withRequest && (
               <TextArea
@@ -74,7 +74,7 @@ export function ReportForm({ id, draft, report }: DraftProps & { id: string }) {
             )}
           </div>
         )}
-        <p className="text-ink-soft text-xs">截图和请求内容由你选择附带，提交前可移除私人信息。</p>
+        <p className="text-ink-soft text-xs">截图和请求内容由你选择附带，保存前可移除私人信息。</p>
       </fieldset>
     </form>
   );

@@ -14,7 +14,7 @@ import { explainRefusal, getIpcErrorMessage } from "../rules/errors.ts";
 
 export const MOST_SCREENSHOTS = 2;
 export const SCREENSHOT_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/webp"];
-export const RESTORED = "已恢复上次未提交的反馈。";
+export const RESTORED = "已恢复上次没有保存的反馈。";
 
 const SCREENSHOT_BYTES = 2 * 1024 * 1024;
 const TYPING_PAUSE_MS = 250;
@@ -125,7 +125,7 @@ export function useIssueReport(context: ReportContext) {
         text.forget();
         return { detail, draft: null, tab: "mine", notice: `反馈已保存在这台电脑上，问题编号：${detail.id}` };
       };
-      if (await attempt("提交失败", send, "。草稿已保留，可以重试或导出诊断包。")) await loadList(0);
+      if (await attempt("反馈没能保存", send, "。草稿已保留，可以重试或导出诊断包。")) await loadList(0);
     },
 
     exportDraft: (draft: ReportDraft) =>

@@ -66,7 +66,7 @@ export class IssueReportService {
   }
 
   draftPath(): string {
-    if (this.#auth.getSession().status !== "authenticated") throw new Error("请先登录后上报问题");
+    if (this.#auth.getSession().status !== "authenticated") throw new Error("请先登录后再记录问题");
     return join(getAgentDataDir(), "issue-report-draft.json");
   }
 
