@@ -132,7 +132,7 @@ function shorten(text: string, limit: number): string {
 
 function sessionInfo(sessionId: string, { agentCwd }: SessionHint, isWhole: boolean): string {
   const extent = isWhole
-    ? "本块中是此前的全部对话，但没有工具的结果，工具的调用也只有一部分。需要它们时，"
+    ? "本块中是此前的全部对话，但没有工具的结果：需要时重新读取文件，或再查一次。工具的调用也只有一部分，要看其余的调用，"
     : `本块中的历史只是最近 ${MAX_CONTEXT_MESSAGES} 条消息的摘要，可能不完整。继续之前，`;
   return [
     "<session_info>",
