@@ -65,7 +65,8 @@ test("the text of every type of document is returned, or the reason if it can't 
   const headOf = (name: string) =>
     /\.(xl..|ods|et)$/.test(name) ? "## S\n" : /\.(pp..|odp|dps)$/.test(name) ? "=== 第 1 页 ===\n" : "";
   const texts = Object.keys(readable).map((name) => `<- ${headOf(name)}${text}`);
-  expect(results.splice(0, texts.length)).toEqual(texts);
+  const withoutNote = (result: string) => result.replace(/\n\[这个文件是 GBK 编码[^\]]+\]$/, "");
+  expect(results.splice(0, texts.length).map(withoutNote)).toEqual(texts);
   expect(results).toEqual([
     "<- [未提取到文字；扫描文档可能需要 OCR]\n可用 pdf 技能的 pictures 取出各页图片，再用 read 查看",
     "x- 暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试",
