@@ -51,7 +51,6 @@ export function AgentCard({ guide, state, agent: { goal, turn }, target }: Agent
   const { targetStatus, replyText } = state;
   const isBusy = state.thinking !== null;
   const isComplete = turn.action === "complete";
-  const isElsewhere = targetStatus.missing || (targetStatus.view !== "" && targetStatus.view !== turn.navigate_view);
   const say = (text: string) => void guide.sendTurn(text, "user_message");
   const goThere = () => {
     navigateCompanionView(turn.navigate_view);
@@ -94,7 +93,7 @@ export function AgentCard({ guide, state, agent: { goal, turn }, target }: Agent
           hints={DRAFT_HINTS}
         />
       )}
-      {turn.action === "guide_element" && turn.navigate_view && isElsewhere && (
+      {turn.action === "guide_element" && turn.navigate_view && targetStatus.missing && (
         <Note>
           这一步在另一个页面，点下面我直接带你过去。
           <Button variant="outline" size="sm" data-companion-nav-btn onClick={goThere}>
