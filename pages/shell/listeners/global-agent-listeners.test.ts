@@ -13,7 +13,7 @@ import {
   sessionPreviewVersionAtom,
 } from "../../state/files.ts";
 import { followSessions } from "../../state/follow-sessions.ts";
-import { agentMessagesAtom } from "../../state/messages.ts";
+import { agentMessagesAtom, sessionMiniMapCacheAtom } from "../../state/messages.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import {
   runningSessionIdsAtom,
@@ -203,9 +203,12 @@ describe("a run", () => {
   it("that ends in the background is marked, and a notice leads to it", async () => {
     start();
     begin();
+    store.set(sessionMiniMapCacheAtom, new Map([["a", []]]));
     core.emit("onAgentStreamComplete", { sessionId: "a", ...run, session: session("a") });
     await settle();
     expect(store.get(sessionStatusMapAtom).get("a")).toBe("completed");
+    // Its preview in the list would leave out the new answer.
+    expect(store.get(sessionMiniMapCacheAtom).has("a")).toBe(false);
     expect(notices).toMatchObject([{ title: "Agent 任务完成", body: "[工作 a] 任务已完成" }]);
 
     core.answer({ windowOpenWork: async () => {} });

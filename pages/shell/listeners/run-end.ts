@@ -13,7 +13,7 @@ import { batch } from "../../state/batch.ts";
 import { bumpMapKey, removeMapKey, setMapKey, setMapList, setMember } from "../../state/collections.ts";
 import { planModeSessionsAtom } from "../../state/composer.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";
-import { agentMessagesAtom } from "../../state/messages.ts";
+import { agentMessagesAtom, sessionMiniMapCacheAtom } from "../../state/messages.ts";
 import { sessionInSightAtom } from "../../state/navigation.ts";
 import {
   agentStreamErrorsAtom,
@@ -65,6 +65,8 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
     // The view of the active session shows the live messages until it has loaded the stored ones.
     if (!goesOn && get(activeSessionIdAtom) !== sessionId) {
       set(agentMessagesAtom, (all) => removeMapKey(all, sessionId));
+      // Read again for the next preview, which would leave out this run.
+      set(sessionMiniMapCacheAtom, (all) => removeMapKey(all, sessionId));
       set(runState, (state) => state && reduceFinishedRun(state));
     }
   });
