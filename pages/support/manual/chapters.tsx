@@ -189,7 +189,8 @@ function EveryDay() {
       <Step number={1} title="安排定时任务">
         <p>
           在<Label>定时任务</Label>页面点<Label>新建定时任务</Label>
-          ，写好内容、时间和所在的项目，确认它已启用，之后回来查看每次的结果。<Highlight>电脑和Velmora都开着</Highlight>
+          ，写好内容、时间和所在的项目，确认它已启用，之后回来查看每次的结果。
+          <Highlight>电脑和Velmora都开着，也登录着这个账号</Highlight>
           ，任务才会运行。
         </p>
         <JumpButton label="打开定时任务" />

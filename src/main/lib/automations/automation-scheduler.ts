@@ -27,7 +27,7 @@ export const TICK_INTERVAL_MS = 30_000;
 /** Each run has a process of its own. Further tasks that are due wait for a later tick. */
 const MAX_RUNS_AT_ONCE = 10;
 const SKIP_REASON = "上一轮尚未结束";
-const MISSED = "当时Velmora没有运行";
+const MISSED = "当时Velmora没有运行，或没有登录这个账号";
 const CUT_OFF = "运行已中断。打开这项工作，可以从中断处继续。";
 
 export interface SchedulerNeeds {
