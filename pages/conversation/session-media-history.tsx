@@ -48,9 +48,7 @@ export function SessionMediaHistory({ sessionId }: { sessionId: string }) {
       </button>
       {isOpen && (
         <div className="mt-1 max-h-60 overflow-y-auto rounded-lg border border-line bg-raised p-3">
-          <p className="mb-2 text-ink-soft">
-            原件在这台电脑上；发给模型的临时副本保留 7 天，过期后再引用会自动重新上传。
-          </p>
+          <p className="mb-2 text-ink-soft">原件在这台电脑上；给模型看的临时副本保留 7 天，过期后再引用会自动补上。</p>
           {hasFailed && (
             <p role="status" className="text-danger">
               历史素材暂时无法加载

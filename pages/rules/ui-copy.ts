@@ -32,7 +32,7 @@ export const uiCopy = {
   referSession: "引用工作",
   referSessionDescription: "引用其他工作",
   referFileDescription: "选择工作文件或项目文件",
-  attachFolderDescription: "授权Velmora访问一个文件夹",
+  attachFolderDescription: "让这项工作参考一个文件夹",
   toolsDescription: "选择这项工作可用的 MCP 工具",
   referSessionTitle: "引用一项工作记录",
   mentionedDataFiles: "资料文件",

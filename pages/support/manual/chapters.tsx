@@ -176,8 +176,8 @@ function Projects() {
           <Highlight>同一个项目里的工作，共用它的资料、技能和 MCP</Highlight>。
         </p>
       </Step>
-      <TipBox title="给资料一个明确的范围" pose={POSES.clipboard}>
-        只连接这件事需要的文件夹。告诉Velmora哪些是原始资料，哪些可以修改。
+      <TipBox title="说清用哪些资料" pose={POSES.clipboard}>
+        告诉Velmora哪些是原始资料，哪些可以修改。项目是它工作的地方，不是界限：它也能读写这台电脑上别的文件。
       </TipBox>
     </>
   );
