@@ -9,7 +9,7 @@ import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
-import { describePause, isCompleted } from "./automation-texts.ts";
+import { describeNextRun, describePause, isCompleted } from "./automation-texts.ts";
 import { runTaskNow } from "./run-now.ts";
 import type { TaskForm } from "./task-form.ts";
 
@@ -22,12 +22,12 @@ const STATUSES = {
 };
 
 export function RunFacts({ task }: { task: Automation }) {
-  const { active, lastRunAt, nextRunAt, runCount = 0 } = task;
+  const { active, lastRunAt, runCount = 0 } = task;
   const isDone = isCompleted(task);
   const limit = task.scheduleType === "once" ? 1 : task.maxRuns;
   const facts = {
     上次运行: formatAutomationTime(lastRunAt),
-    下次运行: isDone ? "已完成" : active ? formatAutomationTime(nextRunAt) : describePause(task),
+    下次运行: isDone ? "已完成" : active ? describeNextRun(task) : describePause(task),
     ...((limit || runCount > 0) && {
       [limit ? "本轮已执行" : "已执行"]: limit ? `${runCount} / ${limit} 次` : `${runCount} 次`,
     }),

@@ -26,9 +26,23 @@ export const isCompleted = (task: Automation): boolean =>
   !task.active && Boolean(task.completedAt) && !failedRunOf(task);
 
 export function formatAutomationStatus(automation: Automation): string {
-  const { active, nextRunAt } = automation;
-  if (!active) return isCompleted(automation) ? "已完成" : describePause(automation);
-  return `下次 ${formatAutomationTime(nextRunAt)}`;
+  const { active, openRun, nextRunAt = 0 } = automation;
+  const isDue = active && nextRunAt <= Date.now();
+  if (openRun && isDue) return RUNNING;
+  const plan = active
+    ? `下次 ${describeNextRun(automation)}`
+    : isCompleted(automation)
+      ? "已完成"
+      : describePause(automation);
+  return openRun ? `${RUNNING} · ${plan}` : plan;
+}
+
+const RUNNING = "正在运行";
+
+/** The time of the next run isn't known until the present one has ended. One that is due may still have to wait. */
+export function describeNextRun({ openRun, nextRunAt }: Automation): string {
+  if (!nextRunAt || nextRunAt > Date.now()) return formatAutomationTime(nextRunAt);
+  return openRun ? RUNNING : "即将开始";
 }
 
 export function describePause(task: Automation): string {
