@@ -4,8 +4,12 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isDelegated } from "@velmora/shared/utils/session-tree.ts";
 import { ownerSlug } from "./paths.ts";
 
-/** True of every deleted session: only the person clears the usage log and the personal memory. */
-export const WORDS_THAT_STAY = "已写进“使用记录”和“个人记忆”的文字会留下，可以在设置里清除。";
+/**
+ * True of every deleted session: only the person clears the usage log and the personal memory, and models get pictures
+ * from copies that expire by themselves.
+ */
+export const WHAT_STAYS =
+  "已写进“使用记录”和“个人记忆”的文字会留下，可以在设置里清除；给模型看过的图片，临时副本 7 天后过期。";
 
 /** The sessions of other workspaces that use files of this one, such as those that were moved out of it. */
 export function usersElsewhere(
@@ -40,5 +44,5 @@ export function describeWorkspaceDeletion(
   const named = `${titles.join("、")}${users.length > 2 ? `等 ${users.length} 项工作` : ""}`;
   const inUse = users.length > 0 ? `，而其他项目里的${named}还在使用它们` : "";
   const files = folder ? `你的文件夹 ${folder} 和里面的文件会保留` : `项目里的文件也会一并删除${inUse}`;
-  return `将删除项目“${name}”${lost}，无法恢复。${files}。${sessions === 0 ? "" : WORDS_THAT_STAY}确定要删除吗？`;
+  return `将删除项目“${name}”${lost}，无法恢复。${files}。${sessions === 0 ? "" : WHAT_STAYS}确定要删除吗？`;
 }

@@ -2,7 +2,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { type FormEvent, useState } from "react";
-import { WORDS_THAT_STAY } from "../../rules/workspace-deletion.ts";
+import { WHAT_STAYS } from "../../rules/workspace-deletion.ts";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -70,7 +70,7 @@ export function RemoveSessionDialog({ session, onClose }: SessionDialogProps) {
               ? "对话、随手问答和只属于这项工作的文件会一并删除，无法恢复。写进项目里的成果会留在项目的文件夹里，只是“查找”不再列出它们。"
               : "对话、随手问答和这项工作的文件会一并删除，包括其中的成果，无法恢复。"}
             你添加的附件只删除Velmora里的副本，原来的文件还在。
-            {WORDS_THAT_STAY}
+            {WHAT_STAYS}
           </AlertDialogDescription>
         </AlertDialogHeader>
         {subSessions > 0 && (

@@ -98,6 +98,8 @@ export interface AgentSessionMeta {
   // The session's records in the agent loop
   sdkSessionId?: string;
   piSessionFile?: string;
+  /** The names of earlier session files, such as the one from before a move. They are deleted with the session. */
+  leftMemories?: string[];
   /** For each message in the transcript, the id of its entry in the agent loop's session file. Never sent to pages. */
   piEntryBindings?: Record<string, string>;
   /** For each reply of a named specialist, the message with which the agent got it. */

@@ -128,6 +128,7 @@ const TEAM_KEYS = [
 const DEVICE_BOUND_SESSION_KEYS = [
   "sdkSessionId",
   "piSessionFile",
+  "leftMemories",
   "piEntryBindings",
   "toldSpecialistReplies",
   "forkSourceDir",

@@ -27,6 +27,7 @@ export const SESSION_FIELDS = defineFields<AgentSessionMeta>("会话", {
   attachedFiles: "texts",
   sdkSessionId: "text",
   piSessionFile: "text",
+  leftMemories: "texts",
   piEntryBindings: "record",
   toldSpecialistReplies: "record",
   durablePending: "flag",

@@ -155,6 +155,9 @@ test("deleting removes the record, the transcript and the session's own folder, 
     return sessions.createAgentSession({ workspaceId: workspace.id, initial });
   }) as [AgentSessionMeta, AgentSessionMeta];
   writeLines(own.id, [{ type: "user" }]);
+  // After a move, the agent's memory begins anew.
+  writeFileSync(join(getSdkSessionsDir(), "after.jsonl"), "");
+  sessions.updateAgentSessionMeta(own.id, { piSessionFile: join(getSdkSessionsDir(), "after.jsonl") });
   sessions.deleteAgentSession(own.id);
   expect(readIndex().sessions.map(({ id }) => id)).toEqual([other.id]);
   expect(readdirSync(join(sessions.root, "agent-workspaces/site"))).toEqual([other.id]);

@@ -168,6 +168,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
         ...session,
         ...(session.archived && bringsBack(session, updates) && { archived: false }),
         ...updates,
+        ...("piSessionFile" in updates && leaveMemory(session, updates.piSessionFile)),
         id,
         updatedAt: isNoted ? session.updatedAt : Date.now(),
       });
@@ -286,17 +287,27 @@ function removeFiles({ id, workspaceId }: AgentSessionMeta, needs: SessionIndexN
   }
 }
 
+/** Notes the present file if the session goes on with another one, so that it can be deleted with the session. */
+function leaveMemory({ piSessionFile: left, leftMemories = [] }: AgentSessionMeta, next: string | undefined) {
+  return left && left !== next ? { leftMemories: [...new Set([...leftMemories, basename(left)])] } : {};
+}
+
 /** Removes what the agent remembers of the session: the same words as in its transcript, and the record of its runs. */
-function removeMemory({ id, piSessionFile = "" }: AgentSessionMeta, others: readonly AgentSessionMeta[]): void {
+function removeMemory(
+  { id, piSessionFile = "", leftMemories = [] }: AgentSessionMeta,
+  others: readonly AgentSessionMeta[],
+): void {
   const folder = getSdkSessionsDir();
   const inUse = new Set(others.map((other) => basename(other.piSessionFile ?? "")));
   try {
     discardFolder(join(folder, "durable", id));
     // A conversation that was cut back goes on in a new file, which names the earlier one.
-    for (let name = basename(piSessionFile); name.endsWith(".jsonl") && !inUse.has(name); ) {
-      const { parentSession } = readMemoryHeader(join(folder, name));
-      rmSync(join(folder, name), { force: true });
-      name = typeof parentSession === "string" ? basename(parentSession) : "";
+    for (const last of [piSessionFile, ...leftMemories]) {
+      for (let name = basename(last); name.endsWith(".jsonl") && !inUse.has(name); ) {
+        const { parentSession } = readMemoryHeader(join(folder, name));
+        rmSync(join(folder, name), { force: true });
+        name = typeof parentSession === "string" ? basename(parentSession) : "";
+      }
     }
   } catch (error) {
     console.warn(`[Agent 会话] 清理智能体的记录失败 (${id}):`, error);
