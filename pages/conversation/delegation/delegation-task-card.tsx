@@ -126,7 +126,7 @@ function Handoff({ text }: { text: string }) {
   return (
     <details>
       <summary className="w-fit cursor-pointer list-none rounded">
-        已交接你的请求与相关对话 <span className="underline underline-offset-4 hover:text-ink">查看交接内容</span>
+        已交接你的请求 <span className="underline underline-offset-4 hover:text-ink">查看交接内容</span>
       </summary>
       <pre className="mt-2 max-h-60 select-text overflow-y-auto whitespace-pre-wrap break-words rounded-lg bg-side px-3 py-2 font-sans text-ink leading-5">
         {text}

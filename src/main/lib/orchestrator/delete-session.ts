@@ -8,6 +8,7 @@ import { forgetSessionMedia } from "../media/media-registry.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { DetachedPreviews } from "../windows/detached-previews.ts";
 import type { OnDemand } from "../windows/on-demand.ts";
+import { removeWorkflowsOf } from "../workflow/remove-workflows.ts";
 
 export interface SessionDeletionNeeds {
   agents: AgentServices;
@@ -27,6 +28,7 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
+  removeWorkflowsOf,
   forgetMedia,
   // Last, so that a session that could not be deleted keeps its chats.
   removeChatsBeside,

@@ -14,7 +14,7 @@ import { z } from "zod";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { bindWorkflowParameters, checkDefinition, findUsableSpecialist, specSchema } from "./definitions.ts";
-import { RecordFolder } from "./record-folder.ts";
+import { DRAFTS_FOLDER, RecordFolder } from "./record-folder.ts";
 import { runStore } from "./run-store.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import type { Workflows } from "./workflows.ts";
@@ -29,7 +29,7 @@ const draftSchema = storedSchema.extend({ sessionId: z.string(), values: valuesS
 const savedSchema = storedSchema.extend({ version: z.number() });
 
 const drafts = new RecordFolder<WorkflowDraft>({
-  folder: "workflows/drafts",
+  folder: DRAFTS_FOLDER,
   suffix: ".json",
   accepts: (value) => draftSchema.safeParse(value).success,
   ownerOf: (draft) => draft.sessionId,
@@ -63,6 +63,10 @@ export function listWorkflowDrafts(sessionId: string): WorkflowDraft[] {
     .list(sessionId)
     .filter((draft) => !hasRun(draft))
     .sort(latestFirst);
+}
+
+export function removeDraftsOf(sessionId: string): void {
+  for (const { id } of drafts.list(sessionId)) drafts.remove(id);
 }
 
 export function listSavedWorkflows(): SavedWorkflow[] {

@@ -7,6 +7,8 @@ import { readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts
 const ID_FORM = /^[0-9a-f-]{36}$/;
 const PRIVATE = 0o600;
 
+export const DRAFTS_FOLDER = "workflows/drafts";
+
 export const isWorkflowId = (id: unknown): id is string => typeof id === "string" && ID_FORM.test(id);
 
 interface FolderRules<Stored> {

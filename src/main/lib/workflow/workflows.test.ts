@@ -25,7 +25,8 @@ import { buildWorkflowContinuation } from "./continuation.ts";
 import { bindWorkflowParameters } from "./definitions.ts";
 import * as drafts from "./drafts.ts";
 import { openWorkflowJournal, readWorkflowJournal } from "./journal-file.ts";
-import { journalPathOf, runStore } from "./run-store.ts";
+import { removeWorkflowsOf } from "./remove-workflows.ts";
+import { journalPathOf, runFolderOf, runStore } from "./run-store.ts";
 import { createStepTool } from "./step-tool.ts";
 import { hang, openWorkflowWorld, submit } from "./test-workflows.ts";
 import { EXAMPLE_SCRIPT } from "./tool-texts.ts";
@@ -125,6 +126,16 @@ describe("runs", () => {
     await world.eventually(() => dies.mock.calls.length).toBe(1);
     for (const _start of [1, 2]) await world.workflows.handBackFinished();
     expect(world.adapter.queries.map(({ prompt }) => prompt)).toEqual([expect.stringContaining("最终结果：\n7")]);
+  });
+
+  test("nothing of its workflows outlives a deleted conversation", async () => {
+    await using world = await pausedWorld();
+    const folder = runFolderOf(world.id);
+    await removeWorkflowsOf("another");
+    expect(existsSync(folder)).toBe(true);
+    await world.agent.stopAgentAndDrain(world.parent);
+    await removeWorkflowsOf(world.parent);
+    expect([existsSync(folder), await world.workflows.list()]).toEqual([false, []]);
   });
 
   test("the next message tells the agent of a workflow that has stopped half-way", async () => {

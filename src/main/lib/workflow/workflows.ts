@@ -82,7 +82,13 @@ export class Workflows {
 
   /** Newest first. Without a session, the latest runs of all conversations. */
   async list(sessionId?: string): Promise<WorkflowRunView[]> {
-    const list = () => runStore.list(sessionId).sort((a, b) => b.startedAt - a.startedAt);
+    // Older versions have kept the runs of deleted conversations.
+    const isKept = ({ input }: StoredWorkflowRun) => this.agents.sessions.getAgentSessionMeta(input.sessionId);
+    const list = () =>
+      runStore
+        .list(sessionId)
+        .filter(isKept)
+        .sort((a, b) => b.startedAt - a.startedAt);
     if (!this.#views && list().length === 0) return [];
     this.#views ??= await import("./run-view.ts");
     const { workflowView } = this.#views;
