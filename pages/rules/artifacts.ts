@@ -197,10 +197,12 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
       if (!result) continue;
       succeeded.delete(block.id);
       const { file_path, filePath, path, notebook_path, edits } = block.input;
-      const written = file_path ?? filePath ?? path ?? notebook_path;
+      const file = readWrittenFile(result);
+      // A relative path refers to the folder of that time. The session may have moved to another workspace since.
+      const written = file?.path ?? file_path ?? filePath ?? path ?? notebook_path;
       if (typeof written !== "string") continue;
       const known = countIn(written);
-      const { existedBefore, timeBefore, timeAfter } = readWrittenFile(result) ?? {};
+      const { existedBefore, timeBefore, timeAfter } = file ?? {};
       if (known.versions === 1) known.existedBefore = existedBefore;
       known.changes += Array.isArray(edits) ? edits.length : 1;
       known.updatedAt = Math.max(known.updatedAt, timeAfter ?? message._createdAt ?? 0);

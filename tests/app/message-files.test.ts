@@ -142,9 +142,11 @@ it("shows the files that a skill has created, also after a restart, with the men
   await app.page.getByRole("button", { name: /^还有 1 份成果.*草稿\.md/ }).waitFor();
   // The card shows the time of the present file, whoever has changed it last.
   utimesSync(join(project, "out/汇总.xlsx"), new Date(2024, 2, 5, 8, 9), new Date(2024, 2, 5, 8, 9));
+  rmSync(join(desktop, "门店.txt"));
   await app.restart();
   await lin.button("工作当前未运行 总结一下").click();
-  await expect.poll(names).toEqual(expected);
+  await expect.poll(names).toEqual(["阅读成果：汇总.xlsx", "阅读成果：草稿.md"]);
+  await app.page.getByText("已改名、移走或删除：门店.txt").waitFor();
   await results().first().getByText("当前版本 · 表格 · 3/5 08:09").waitFor();
   await results().first().click();
   await shows("210");

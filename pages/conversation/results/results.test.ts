@@ -208,6 +208,16 @@ it("only counts versions of a file if the agent's tools have written all of them
   expect(count(changed, changed, 20)).toEqual({ changes: 1 });
 });
 
+it("finds a file where it was written, also after its session has moved to another folder", () => {
+  const writtenFile = { path: "/old/a.md", existedBefore: false };
+  const turn = [
+    answered([called("1", "Write", { path: "a.md" })]),
+    { ...returned("1"), tool_use_result: { writtenFile } },
+    noted("files_changed", { files: [{ path: "/old/a.md", updatedAt: 10, isNew: true }] }),
+  ];
+  expect([...buildFileActivity(turn, [], "/new").keys()]).toEqual(["/old/a.md"]);
+});
+
 it("doesn't show a file below the answer that was interrupted before the file was made", () => {
   const store = createStore();
   store.set(agentSessionsAtom, [{ id: "w", title: "", createdAt: 1, updatedAt: 1 }]);

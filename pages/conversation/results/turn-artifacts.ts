@@ -1,5 +1,6 @@
 // The files that were created or changed in a turn, for the list below it.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { type Atom, atom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import {
@@ -183,6 +184,10 @@ export function useFileStates(sessionId: string): void {
         const missing = new Set(await pageBridge.filterMissingFilePaths([...paths], access));
         const found = [...paths].filter((path) => !missing.has(path));
         const times = await pageBridge.getFileTimes(found, { ...access, unasked: true });
+        // A file outside of the session's folders isn't reported as missing, but has no time then. Those on other
+        // computers aren't looked at.
+        for (const [index, path] of found.entries())
+          if (times[index] === null && !isNetworkPath(path)) missing.add(path);
         if (!isWanted) return;
         const changedAt = new Map(found.flatMap((path, index) => (times[index] ? [[path, times[index]]] : [])));
         store.set(fileStatesAtom, (all) => setMapKey(all, sessionId, { missing, changedAt }));
