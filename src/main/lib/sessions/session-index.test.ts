@@ -195,6 +195,10 @@ test("the care of the whole index changes only what it is for", () => {
   expect(sessions.getAgentSessionMeta("old")).toMatchObject({ attachedDirectories: [sessions.root] });
   expect(sessions.getAgentSessionMeta("old")?.attachedFiles).toBeUndefined();
   vi.setSystemTime(10 * DAY);
+  const copy = join(sessions.root, "agent-workspaces/site/old/a.txt");
+  sessions.updateAgentSessionMeta("pinned", { attachedFiles: [copy, "/disk/b.txt"] });
+  sessions.detachDeletedCopies();
+  expect(sessions.getAgentSessionMeta("pinned")?.attachedFiles).toEqual(["/disk/b.txt"]);
   sessions.detachDeletedFolder(sessions.root);
   expect(sessions.getAgentSessionMeta("old")).toMatchObject({ attachedDirectories: undefined, updatedAt: 9 * DAY });
 });

@@ -99,6 +99,8 @@ export interface SessionIndex {
    * session was moved.
    */
   detachDeletedFolder(folder: string): void;
+  /** Removes attached files that were deleted from the program's own folders. Others may be on a disk that comes back. */
+  detachDeletedCopies(): void;
 }
 
 export interface CreateSessionInput {
