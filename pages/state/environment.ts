@@ -15,7 +15,6 @@ export const nodeAvailableAtom = atom((get) => get(runtimeStatusAtom)?.node.avai
 
 /** The result of the last check of Node.js and Git. */
 export const environmentCheckAtom = atom((get) => get(settingsAtom).lastEnvironmentCheck ?? null);
-export const environmentHasIssuesAtom = atom((get) => get(environmentCheckAtom)?.hasIssues ?? false);
 
 export type InstallerDownload =
   | { status: "downloading"; downloaded: number; total: number; speed: number }

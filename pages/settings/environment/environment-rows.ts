@@ -10,34 +10,31 @@ import type { EnvironmentRow } from "./environment-parts.tsx";
 
 const NOT_READY = "尚未准备好";
 
+/** Velmora runs on a Node.js of its own, so both tools are for the person's own projects and servers. */
 export function describeSupport(result: EnvironmentCheckResult | null): EnvironmentRow[] {
   const { nodejs, git } = result ?? {};
-  const failed = result ? "error" : "checking";
-  const isNodeUsable = nodejs?.installed && nodejs.meetsMinimum;
-  const isNodeOld = isNodeUsable && !nodejs.meetsRecommended;
-  /** For a tool that is installed but too old, because it must not be described as missing. */
-  const tooOld = (tool: typeof nodejs | typeof git) =>
-    tool?.installed ? `v${tool.version ?? "?"}（版本过低）` : undefined;
-  const isGitUsable = git?.installed && git.meetsRequirement;
+  const describe = (
+    tool: typeof nodejs | typeof git,
+    isUsable?: boolean,
+  ): Pick<EnvironmentRow, "status" | "statusText"> =>
+    isUsable
+      ? { status: "success" }
+      : result
+        ? { status: "warning", statusText: tool?.installed ? `v${tool.version ?? "?"}（版本过低）` : "未安装（可选）" }
+        : { status: "checking" };
   return [
     {
       name: "Node.js",
-      status: isNodeOld ? "warning" : isNodeUsable ? "success" : failed,
+      ...describe(nodejs, nodejs?.meetsMinimum),
       version: nodejs?.version,
-      requirement: "推荐 22 LTS，最低 18 LTS",
-      statusText: isNodeOld
-        ? `v${nodejs.version}（建议准备 22 LTS，让办公更顺畅）`
-        : isNodeUsable
-          ? undefined
-          : tooOld(nodejs),
+      requirement: "可选 · 你的项目或 MCP 服务器（npx xxx）要用时才需要，最低 18",
       action: { type: "openExternal", url: nodejs?.downloadUrl || DOWNLOAD_PAGES.nodejs },
     },
     {
       name: "Git",
-      status: isGitUsable ? "success" : failed,
+      ...describe(git, git?.meetsRequirement),
       version: git?.version,
-      requirement: "版本 >= 2.0",
-      statusText: isGitUsable ? undefined : tooOld(git),
+      requirement: "可选 · 项目用 Git 管理时才需要，版本 >= 2.0",
       action: { type: "openExternal", url: git?.downloadUrl || DOWNLOAD_PAGES.git },
     },
   ];

@@ -1,11 +1,11 @@
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { uiCopy } from "../../rules/ui-copy.ts";
-import { environmentCheckAtom, environmentHasIssuesAtom } from "../../state/environment.ts";
+import { environmentCheckAtom } from "../../state/environment.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
-import { CheckButton, EnvironmentStatusRow, PanelTitle } from "./environment-parts.tsx";
+import { CheckButton, EnvironmentStatusRow } from "./environment-parts.tsx";
 import { describeSupport } from "./environment-rows.ts";
 
 const check = () => pageBridge.checkEnvironment().catch((error: unknown) => console.error("[环境检测]", error));
@@ -13,7 +13,6 @@ const check = () => pageBridge.checkEnvironment().catch((error: unknown) => cons
 /** Shows the results of the last check for Node.js and Git. It checks once by itself, then when the person asks for it. */
 export function RuntimeSupportSection() {
   const result = useAtomValue(environmentCheckAtom);
-  const hasIssues = useAtomValue(environmentHasIssuesAtom);
   const [isChecking, run] = useBusy();
   const wasChecked = result !== null;
   useEffect(() => {
@@ -21,8 +20,8 @@ export function RuntimeSupportSection() {
   }, [wasChecked, run]);
   return (
     <SettingsSection
-      title={<PanelTitle hasIssues={hasIssues}>{uiCopy.environmentTitle}</PanelTitle>}
-      description="本机工作需要 Node.js 和 Git 支持"
+      title={uiCopy.environmentTitle}
+      description="Velmora自带运行所需的 Node.js，下面两项可以不装"
       action={<CheckButton isChecking={isChecking} onClick={() => run(check)} />}
     >
       <SettingsCard>

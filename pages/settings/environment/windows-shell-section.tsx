@@ -29,8 +29,7 @@ export function WindowsShellSection() {
   if (!shell) return null;
 
   const hasNoShell = !shell.gitBash.available && !shell.wsl.available;
-  // While the core is checking, it returns no status, and without this condition the panel would disappear.
-  const check = () => run(() => pageBridge.getRuntimeStatus().then((status) => status && setRuntime(status), report));
+  const check = () => run(() => pageBridge.reinitRuntime().then(setRuntime, report));
   return (
     <SettingsSection
       title={
@@ -62,7 +61,7 @@ export function WindowsShellSection() {
         <Alert tone="error">
           <b>未检测到可用的 Shell 环境！</b>
           <br />
-          本机工作需要 Git Bash 或 WSL 才能运行。请安装其中之一后重启应用。
+          本机工作需要 Git Bash 或 WSL 才能运行。请安装其中之一，然后点“再查一次”。
         </Alert>
       )}
     </SettingsSection>

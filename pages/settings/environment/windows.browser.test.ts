@@ -80,5 +80,8 @@ it("shows which shell is used if the selected one is missing", async () => {
   await page.getByRole("combobox", { name: "高级：Windows 执行方式" }).click();
   await page.getByRole("option", { name: "WSL（尝鲜选项）" }).click();
   await sees("Velmora将使用：Git Bash（WSL 暂不能用，已换用可用工具）");
+  await detects(BARE);
+  await page.getByRole("button", { name: "再查一次" }).last().click();
+  await sees("未检测到可用的 Shell 环境！");
   expect(await asked("updateSettings")).toContainEqual({ windowsShellPreference: "wsl" });
 });
