@@ -76,7 +76,7 @@ export function saveAttachmentToSession(
       if (fsErrorCode(error) === "EEXIST") continue;
       throw error;
     }
-    log.info(`${kind === "image" ? "图片" : "文件"}已保存: ${absolutePath} (${data.length} bytes)`);
+    log.info(`${kind === "image" ? "图片" : "文件"}已保存: ${data.length} bytes`);
     return { kind, label, absolutePath };
   }
 }

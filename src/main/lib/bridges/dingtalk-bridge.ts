@@ -1,6 +1,5 @@
 // A running DingTalk bot: it holds the connection, and passes the messages on to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
-import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { getDingTalkBotBindingsPath, getDingTalkBotWaitsPath } from "../storage/config-paths.ts";
 import type { BotBridge } from "./bot-manager.ts";
@@ -156,7 +155,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     const message = parseRobotMessage(json);
     if (!message) return this.#log.error(`解析消息失败 (messageId=${messageId})`);
     if (!this.#recentMessageIds.add(message.id || messageId)) return this.#log.info("跳过重复消息:", messageId);
-    const { conversationId: chatId, senderId, senderNick, conversationType, content, sessionWebhook } = message;
+    const { conversationId: chatId, senderId, conversationType, content, sessionWebhook } = message;
     const reply = (text: string) => this.#send(message, text);
     if (!isAllowedSender(this.#bot, senderId)) {
       const refusal = this.#strangers.next(senderId);
@@ -171,8 +170,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     const { text, downloadCodes } = content;
     const summary = {
       messageId,
-      senderNick,
-      text: cutText(text, 100, "..."),
+      characters: text.length,
       images: downloadCodes.length,
       conversationType,
     };

@@ -1,7 +1,6 @@
 // Starts runs for the messages of a DingTalk or WeChat bot's chats, and sends their answers back as plain text.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
-import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { describeMemoryChanges } from "@velmora/shared/utils/memory-changes.ts";
 import { listAskingSessions } from "../approvals/pending-requests.ts";
@@ -125,7 +124,7 @@ export class TextRuns {
     const text = isKnown ? describeMemoryChanges(messages).join("\n\n") : describeEnd(outcome, messages);
     if (!text) return;
     if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
-    else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${cutText(text, 100, "...")}`);
+    else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${text.length} 字`);
     await reply(text).catch((error) => log.error("发送回复失败:", error));
   }
 }

@@ -1,7 +1,6 @@
 // A WeChat bot while it is running: it passes its owner's messages on to the chat, with their pictures and files.
 import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
-import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { getWeChatBindingsPath, getWeChatWaitsPath } from "../storage/config-paths.ts";
 import type { BridgeLog } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
@@ -103,7 +102,7 @@ export class WeChatReceiver {
     const summary = {
       from: chatId,
       messageId,
-      text: cutText(text, 100, "..."),
+      characters: text.length,
       images: images.length,
       files: files.length,
     };

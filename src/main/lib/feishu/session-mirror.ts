@@ -126,7 +126,7 @@ export class SessionMirror {
     if (context.stopped.aborted) return;
     const bound = { sessionId, workspaceId, channelId, modelId: modelForSession(session, channelId, defaults.modelId) };
     bindChat(context, { chatId, chatType: "group", senderOpenId, groupName }, bound, "session-mirror");
-    log.info(`已创建镜像群 "${groupName}": session=${shortId(sessionId)}`);
+    log.info(`已创建镜像群: session=${shortId(sessionId)}`);
   }
 
   async #rename(sessionId: string, title: string): Promise<void> {
