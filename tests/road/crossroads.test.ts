@@ -158,10 +158,6 @@ return await buyer.ask<{ note: string }>("下单");`;
 
   await send("到货了吗");
   await phone.getByText("工作不存在").waitFor();
-  await lin.button("工具与设置").click();
-  await app.page.getByRole("menuitem", { name: "工作流" }).click();
-  await app.page.getByRole("button", { name: /^进货.*已取消$/ }).click();
-  await app.page.getByText("该工作已不存在").waitFor();
   await moment("project-gone");
   await app.service.script({ text: "这里没有货" });
   dingtalk.say("到货了吗");
@@ -174,8 +170,8 @@ return await buyer.ask<{ note: string }>("下单");`;
     tasks: (await pageBridge.listAutomations()).filter(({ name }) => name === "盘点"),
     chats: await pageBridge.listFeishuBindings(),
     works: (await pageBridge.listAgentSessions()).filter(({ title }) => /进一批货|采购/.test(title)),
-    runs: (await pageBridge.listWorkflowRuns()).map(({ status }) => status),
+    runs: await pageBridge.listWorkflowRuns(),
   }));
-  expect(left).toEqual({ tasks: [], chats: [], works: [], runs: ["cancelled"] });
+  expect(left).toEqual({ tasks: [], chats: [], works: [], runs: [] });
   expect(await findWorkerProcesses(app)).toEqual([]);
 });
