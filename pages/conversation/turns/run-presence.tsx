@@ -3,6 +3,7 @@ import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { MessageContent, MessageItem } from "../../rendering/parts/message-frame.tsx";
 import { sessionAgentMessagesAtomFamily } from "../../state/messages.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "../results/compaction-progress.ts";
 import { ProgressPill } from "../results/progress-pill.tsx";
@@ -30,6 +31,7 @@ export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPla
   const run = useAtomValue(shownRunAtomFamily(sessionId));
   const { isRunning, isQuiet, startedAt, model, retrying } = run;
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
+  const isOffered = useAtomValue(modelChannelsAtom).some(({ models }) => models.some(({ id }) => id === model));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const hasSpoken = hasAnswer || (!isRunning && live.some(hasVisibleContent));
   if (isQuiet || (!isRunning && !retrying)) return null;
@@ -44,7 +46,8 @@ export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPla
   if (goesOn) return content;
   return (
     <MessageItem from="assistant">
-      <TurnHeader model={model ?? modelId} createdAt={startedAt && Math.max(startedAt, askedAt ?? 0)} />
+      {/* If the service has dropped the chosen model, the core goes on with another one. */}
+      <TurnHeader model={isOffered ? model : modelId} createdAt={startedAt && Math.max(startedAt, askedAt ?? 0)} />
       {content}
     </MessageItem>
   );

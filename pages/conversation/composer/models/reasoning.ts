@@ -77,7 +77,7 @@ export const reasoningAtomFamily = sessionFamily((sessionId) =>
 
 /** Returns the current setting as a text. Some models can only switch reasoning on or off. */
 export function describeReasoning({ isAvailable, level, mode }: Reasoning): string {
-  if (!isAvailable) return "不支持思考";
+  if (!isAvailable) return "思考深度不可调";
   if (mode === "toggle") return level === "off" ? uiCopy.reasoningOff : "开启";
   return REASONING_LEVEL_LABELS[level];
 }
