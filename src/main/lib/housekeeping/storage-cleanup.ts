@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@velmora/shared/types/storage.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { listMemory } from "../sessions/session-memory.ts";
 import { getSetting } from "../settings/settings-service.ts";
 import { aloneWithOrphans, listHeldTempFolders } from "../storage/cleanup-guards.ts";
 import { getAgentSessionMessagesPath, getSdkConfigDir } from "../storage/config-paths.ts";
@@ -151,13 +152,20 @@ async function cleanupArchivedSessions(
   result: StorageCleanupResult,
 ): Promise<void> {
   const cutoff = Date.now() - days * DAY_MS;
-  const isDue = ({ id, archived, updatedAt }: AgentSessionMeta) => archived && updatedAt <= cutoff && isFolderName(id);
-  const listDue = () => store.readAgentSessionIndex().sessions.filter(isDue);
-  for (const { id, sdkSessionId } of listDue()) {
-    const transcript = getAgentSessionMessagesPath(id);
-    const history = isFolderName(sdkSessionId) ? join(getSdkConfigDir(), "file-history", sdkSessionId) : undefined;
+  // What a paused run has done so far is still needed.
+  const isDue = ({ id, archived, updatedAt, durablePending }: AgentSessionMeta) =>
+    archived && !durablePending && updatedAt <= cutoff && isFolderName(id);
+  const listSessions = () => store.readAgentSessionIndex().sessions;
+  const listDue = () => listSessions().filter(isDue);
+  for (const session of listDue()) {
+    const { id, sdkSessionId } = session;
+    const { runs, files } = listMemory(
+      session,
+      listSessions().filter((other) => other.id !== id),
+    );
+    const history = isFolderName(sdkSessionId) ? [join(getSdkConfigDir(), "file-history", sdkSessionId)] : [];
     const leftovers = [];
-    for (const path of history ? [transcript, history] : [transcript]) {
+    for (const path of [getAgentSessionMessagesPath(id), runs, ...files, ...history]) {
       const status = await statusOf(path);
       if (status) leftovers.push({ path, bytes: status.isDirectory() ? (await getDirSize(path)).bytes : status.size });
     }

@@ -160,12 +160,28 @@ test("spares a session that is made meanwhile, waits for an import, and tells of
 test("the start clears what the two settings say", async () => {
   const daysAgo = (days: number) => Date.now() - days * DAY_MS;
   store.appendAgentSessions([
-    record("old", { archived: true, updatedAt: daysAgo(31), sdkSessionId: "loop-old" }),
+    record("old", {
+      archived: true,
+      updatedAt: daysAgo(31),
+      sdkSessionId: "loop-old",
+      piSessionFile: at(loopFile("loop-old")),
+    }),
+    record("paused", { archived: true, updatedAt: daysAgo(31), durablePending: true }),
     record("recent", { archived: true, updatedAt: daysAgo(29) }),
     record("open", { updatedAt: daysAgo(31) }),
   ]);
-  const stays = ["agent-sessions/recent.jsonl", "agent-sessions/open.jsonl", "temp/unmanaged", ...ORPHANS];
-  const archived = ["agent-sessions/old.jsonl", "sdk-config/file-history/loop-old/v1"];
+  const stays = [
+    ...["recent", "open", "paused"].map((id) => `agent-sessions/${id}.jsonl`),
+    "sdk-config/sessions/durable/paused/record",
+    "temp/unmanaged",
+    ...ORPHANS,
+  ];
+  const archived = [
+    "agent-sessions/old.jsonl",
+    "sdk-config/file-history/loop-old/v1",
+    "sdk-config/sessions/durable/old/record",
+    loopFile("loop-old"),
+  ];
   const temp = "temp/screenshots/a.png";
   fill([...stays, ...archived, temp]);
   await cleanupStorageAtStart(store);
