@@ -112,7 +112,7 @@ async function pack(app: App): Promise<void> {
   await exportTo(app, BACKUP);
   await sees(app, "已导出至 all.velmora-personal-backup");
   await app.page.getByTitle(BACKUP).waitFor();
-  await sees(app, "导出已完成，但有 1 个项目无法读取，已跳过。");
+  await sees(app, "导出已完成，但有 1 处内容没有放进去");
   await moment(app, "backup-exported");
   assertOthersAccept(BACKUP);
 
@@ -157,7 +157,7 @@ async function tidyUp(app: App): Promise<void> {
   await sees(app, "~/desktop/agent-sessions/gone.jsonl");
   await moment(app, "storage-question");
   await press(app, "确认清理");
-  await sees(app, "已腾出 2.0 KB，移除了 2 个资料文件");
+  await sees(app, "已腾出 2.0 KB，移除了 2 项");
   await personAt(app).button("没有可清理的数据").waitFor();
   expect(Object.keys(readFiles(dataOf(app, "agent-sessions")))).toEqual(before);
 }

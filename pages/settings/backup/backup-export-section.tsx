@@ -42,7 +42,7 @@ const MODES: readonly Option<MigrationMode>[] = [
     value: "share",
     title: "共享包",
     subtitle: ".velmora-personal-share",
-    description: "技能和 MCP 配置，密钥自动清除",
+    description: "技能和 MCP 配置。MCP 的密钥自动清除，技能里的文件原样带走",
   },
 ];
 
@@ -234,7 +234,7 @@ function ExportControl({ request, disabled }: { request: Omit<BackupExportOption
         )}
       </div>
       {warnings.length > 0 && (
-        <Alert tone="warning" title={`导出已完成，但有 ${warnings.length} 个项目无法读取，已跳过。`}>
+        <Alert tone="warning" title={`导出已完成，但有 ${warnings.length} 处内容没有放进去`}>
           <p title={warnings.join("\n")}>{warnings[0] + (warnings.length > 1 ? " 等" : "")}</p>
         </Alert>
       )}

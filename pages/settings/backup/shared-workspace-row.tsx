@@ -23,8 +23,9 @@ interface SharedWorkspaceRowProps {
 export function SharedWorkspaceRow({ entry, components, ticks, onChange }: SharedWorkspaceRowProps) {
   const [isOpen, setOpen] = useState(false);
   const { workspace, skills, mcpServers } = entry;
-  const total = skills.length + mcpServers.length;
-  const chosen = ticks.skills.length + ticks.mcp.length;
+  const counts = { skills: skills.length, mcp: mcpServers.length };
+  const total = components.reduce((sum, component) => sum + counts[component], 0);
+  const chosen = components.reduce((sum, component) => sum + ticks[component].length, 0);
   const lists = [
     {
       component: "skills",
@@ -58,7 +59,7 @@ export function SharedWorkspaceRow({ entry, components, ticks, onChange }: Share
             projectRootPath={workspace.projectRootPath}
             projectRootStatus={workspace.projectRootStatus}
           />
-          <span className="ml-auto shrink-0 text-ink-soft text-xs tabular-nums">{`${chosen}/${total} 项工作`}</span>
+          <span className="ml-auto shrink-0 text-ink-soft text-xs tabular-nums">{`${chosen}/${total} 项`}</span>
         </button>
         <Button
           variant="link"

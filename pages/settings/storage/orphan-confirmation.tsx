@@ -53,7 +53,7 @@ export function OrphanConfirmation({ question, categories, onClose, onConfirm }:
           {items.length === 0 && <li className="px-3 py-6 text-center text-ink-soft">没有可展示的路径</li>}
         </ul>
         {asked.some(({ orphanItemsTruncated }) => orphanItemsTruncated) && (
-          <p className="mt-2 text-waiting text-xs">列表较长，仅展示前 80 项；确认后会清理当前分类下全部遗留数据。</p>
+          <p className="mt-2 text-waiting text-xs">列表较长，每类仅展示前 80 项；确认后会清理全部。</p>
         )}
         <AlertDialogFooter>
           <AlertDialogCancel>{uiCopy.cancelCleanup}</AlertDialogCancel>

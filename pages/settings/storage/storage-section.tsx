@@ -44,6 +44,7 @@ export function StorageSection() {
   const categories = stats?.categories ?? [];
   const isBusy = runningKey !== null;
   const hasOrphans = categories.some((category) => category.hasOrphans);
+  const isKnown = stats && !stats.indexError;
   const orphanBytes = categories.reduce((sum, category) => sum + category.orphanBytes, 0);
 
   const removeOrphans = ({ key, categories }: OrphanQuestion) =>
@@ -107,7 +108,13 @@ export function StorageSection() {
                 onClick={() => setQuestion(ALL_ORPHANS)}
               >
                 <Eraser aria-hidden />
-                {runningKey === ALL_ORPHANS.key ? FREEING : hasOrphans ? "一键清理" : "没有可清理的数据"}
+                {runningKey === ALL_ORPHANS.key
+                  ? FREEING
+                  : hasOrphans
+                    ? "一键清理"
+                    : isKnown
+                      ? "没有可清理的数据"
+                      : "还不清楚"}
               </Button>
             </div>
           </PreferenceField>
@@ -192,7 +199,7 @@ function CleanupOutcome({ freedBytes, deletedCount, errors }: StorageCleanupResu
       className="wrap-anywhere select-text space-y-1 rounded-md bg-hover/70 px-3 py-2.5 text-xs leading-5"
     >
       {freedBytes > 0 && (
-        <p className="text-done">{`已腾出 ${formatDiskSize(freedBytes)}，移除了 ${deletedCount} 个资料文件`}</p>
+        <p className="text-done">{`已腾出 ${formatDiskSize(freedBytes)}，移除了 ${deletedCount} 项`}</p>
       )}
       {freedBytes === 0 && errors.length === 0 && <p>本机空间已经整理好了</p>}
       {errors.map((error) => (

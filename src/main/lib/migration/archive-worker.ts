@@ -11,7 +11,7 @@ import { extractZipArchive } from "./zip-extraction.ts";
 import { ONE_CALL_SIZE } from "./zip-format.ts";
 import { StreamingZipWriter } from "./zip-writer.ts";
 
-const SKIPPED_DIR_NAMES = new Set(["node_modules", ".git", ".venv", "__pycache__"]);
+const SKIPPED_DIR_NAMES = new Set(["node_modules", ".venv", "__pycache__"]);
 /** Small files are read at the same time, which is much faster than one after another. */
 const READ_AT_ONCE = 32;
 
@@ -79,7 +79,8 @@ async function addFolder(folder: string, prefix: string, warnings: string[]): Pr
     }
   }
   for (const { name } of entries.filter((entry) => entry.isDirectory())) {
-    if (SKIPPED_DIR_NAMES.has(name) || isOfRepository(name)) warnings.push(`已跳过依赖目录: ${join(folder, name)}`);
+    if (isOfRepository(name)) warnings.push(`已跳过 Git 仓库记录: ${join(folder, name)}`);
+    else if (SKIPPED_DIR_NAMES.has(name)) warnings.push(`已跳过依赖目录: ${join(folder, name)}`);
     else await addFolder(join(folder, name), `${prefix}/${name}`, warnings);
   }
 }
