@@ -12,14 +12,18 @@ export function bindingLastUsedAt({ lastUsedAt, createdAt }: FeishuChatBinding):
   return lastUsedAt ?? createdAt;
 }
 
-/** Sorted by last use, latest first. */
-export function filterImBindings(bindings: readonly FeishuChatBinding[], filter: BindingFilter): FeishuChatBinding[] {
+/** Sorted by last use, latest first. `titleOf` returns the title of a session. */
+export function filterImBindings(
+  bindings: readonly FeishuChatBinding[],
+  filter: BindingFilter,
+  titleOf: (sessionId: string) => string | undefined,
+): FeishuChatBinding[] {
   const query = filter.query.trim().toLowerCase();
   return bindings
     .filter(({ archived = false }) => archived === (filter.view === "archived"))
     .filter(({ chatType = "p2p" }) => filter.chatType === "all" || filter.chatType === chatType)
     .filter(({ source }) => filter.source === "all" || filter.source === source)
-    .filter((binding) => bindingSearchText(binding).includes(query))
+    .filter((binding) => bindingSearchText(binding, titleOf(binding.sessionId)).includes(query))
     .sort((a, b) => bindingLastUsedAt(b) - bindingLastUsedAt(a));
 }
 
@@ -30,6 +34,7 @@ export function splitBindingsByChatType(bindings: readonly FeishuChatBinding[]) 
   };
 }
 
-function bindingSearchText({ groupName, chatId, userId, sessionId, workspaceId, source }: FeishuChatBinding): string {
-  return [groupName, chatId, userId, sessionId, workspaceId, source].filter(Boolean).join(" ").toLowerCase();
+function bindingSearchText(binding: FeishuChatBinding, title: string | undefined): string {
+  const { groupName, chatId, userId, sessionId, workspaceId, source } = binding;
+  return [groupName, title, chatId, userId, sessionId, workspaceId, source].filter(Boolean).join(" ").toLowerCase();
 }

@@ -36,7 +36,7 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
   const isOn = status === "connected" || status === "connecting";
   const stop = () =>
     onStop(bot).then(
-      () => toast.success(aboutBot(bot.name, "已停止")),
+      () => toast.success(aboutBot(bot.name, "已停止，下次打开Velmora时会再接通")),
       (error) => toast.error(getIpcErrorMessage(error, "连接没能暂停，请再试一次")),
     );
   return (

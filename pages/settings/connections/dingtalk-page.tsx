@@ -45,7 +45,7 @@ export function DingTalkConnectionPage() {
     <>
       <SettingsSection
         title="我的钉钉连接"
-        description="管理多个钉钉消息伙伴，每个连接可绑定不同的项目和模型"
+        description="管理多个钉钉消息伙伴，在聊天里可用 /workspace 和 /model 选择项目和模型"
         action={
           <Button variant="outline" size="sm" onClick={addBlank}>
             <Plus />

@@ -1,9 +1,10 @@
 // The list of Feishu chats and their sessions.
 import type { FeishuChatBinding, UpdateFeishuBindingInput } from "@velmora/shared/types/chat-bridges.ts";
-import { atom, useAtom } from "jotai";
+import { atom, useAtom, useAtomValue } from "jotai";
 import { RefreshCw, Search } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { toast } from "sonner";
+import { sessionsByIdAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { Choice } from "../../ui/choice.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -37,12 +38,14 @@ export function FeishuBindingsTab() {
 
   const archivedCount = bindings.filter(({ archived }) => archived).length;
   const activeCount = bindings.length - archivedCount;
-  const found = filterImBindings(bindings, filter);
+  const sessions = useAtomValue(sessionsByIdAtom);
+  const found = filterImBindings(bindings, filter, (id) => sessions.get(id)?.title);
+  const all = splitBindingsByChatType(found);
   const { groups, direct } = splitBindingsByChatType(found.slice(0, limit));
-  const list = (heading: string, shown: FeishuChatBinding[]) =>
+  const list = (heading: string, count: number, shown: FeishuChatBinding[]) =>
     shown.length > 0 && (
       <>
-        <h4 className="mt-1 font-medium text-ink-soft text-xs">{`${heading}（${shown.length}）`}</h4>
+        <h4 className="mt-1 font-medium text-ink-soft text-xs">{`${heading}（${count}）`}</h4>
         <SettingsCard>
           {shown.map((binding) => (
             <FeishuBindingRow
@@ -109,8 +112,8 @@ export function FeishuBindingsTab() {
             : "没有找到这项消息关联。"}
         </Empty>
       )}
-      {list(CHAT_TYPES.group, groups)}
-      {list(CHAT_TYPES.p2p, direct)}
+      {list(CHAT_TYPES.group, all.groups.length, groups)}
+      {list(CHAT_TYPES.p2p, all.direct.length, direct)}
       {limit < found.length && (
         <Button variant="ghost" size="sm" onClick={() => setLimit(limit + BINDINGS_PAGE_SIZE)}>
           {`再看一些（${limit}/${found.length}）`}

@@ -79,7 +79,7 @@ function FeishuConnectionSettingsTab() {
       <ConnectionDemoVideo />
       <SettingsSection
         title="我的飞书连接"
-        description="管理多个飞书消息伙伴，每个连接可绑定不同的项目和模型"
+        description="管理多个飞书消息伙伴，在聊天里可用 /workspace 和 /model 选择项目和模型"
         action={
           <>
             <Button size="sm" onClick={() => setRegistering(true)}>

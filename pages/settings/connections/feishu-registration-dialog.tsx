@@ -78,7 +78,7 @@ export function FeishuQrRegistrationDialog({ onRegistered, onClose }: Registrati
             <>
               <CircleCheck className="size-9 text-done" />
               <b className="font-medium text-ink text-sm">飞书应用已经准备好</b>
-              <p>连接信息已记下，正在接通…</p>
+              <p>是否接通，请看「我的飞书连接」里的状态。</p>
               <FeishuCliHint />
             </>
           )}

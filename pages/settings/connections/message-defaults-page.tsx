@@ -10,10 +10,10 @@ import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/set
 const COMMANDS = [
   ["/help (/h)", "查看消息用法"],
   ["/new (/n)", "创建新Velmora工作"],
-  ["/list (/ls)", "列出所有工作"],
-  ["/stop (/s)", "暂停眼前的工作"],
+  ["/list (/ls)", "列出各个项目最近的工作"],
+  ["/stop (/s)", "停止眼前的工作"],
   ["/switch (/sw)", "切换到已有工作（序号）"],
-  ["/workspace (/ws)", "选定默认项目"],
+  ["/workspace (/ws)", "查看或切换这个聊天的项目"],
   ["/model (/m)", "查看或切换模型渠道和模型"],
   ["/now", "查看当前状态（项目、工作、模型、MCP、技能）"],
 ];
@@ -36,7 +36,7 @@ export function MessageDefaultsPage() {
           {workspaces.length > 0 ? (
             <SettingsSelectField
               label="默认项目"
-              description="从消息里发起新工作时自动使用的项目"
+              description="从消息里发起新工作时用这个项目。在电脑上打开别的项目后，就改用那个项目。"
               placeholder="挑选项目"
               value={workspaceId}
               onValueChange={setChosen}

@@ -23,7 +23,10 @@ const failed = (what: string) => (error: unknown) =>
   toast.error(`${what}遇到了问题：${getIpcErrorMessage(error, "请稍后再试")}`);
 const logIn = () => pageBridge.startWeChatLogin().catch(failed("手机连接"));
 const start = () => pageBridge.startWeChatBridge().then(() => toast.success("微信消息连接已启动"), failed("开始接收"));
-const stop = () => pageBridge.stopWeChatBridge().then(() => toast.info("微信消息连接已停止"), failed("暂停接收"));
+const stop = () =>
+  pageBridge
+    .stopWeChatBridge()
+    .then(() => toast.info("微信消息连接已停止，下次打开Velmora时会再接通"), failed("暂停接收"));
 
 export function WeChatConnectionPage() {
   const [{ status, qrCodeData, errorMessage }, setStatus] = useAtom(weChatStatusAtom);
@@ -106,7 +109,7 @@ export function WeChatConnectionPage() {
         <Note tone="caution">
           这项连接使用微信官方的机器人接口
           <ExternalLinkButton url={BOT_ORIGINS.wechat}>iLink Bot API</ExternalLinkButton>
-          。登录凭证保存在系统的安全存储里。
+          。登录凭证加密保存在这台电脑上。
         </Note>
       </SettingsSection>
     </>
