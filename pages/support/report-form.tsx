@@ -139,7 +139,7 @@ function Diagnostics({ draft, report }: DraftProps) {
   const { app_version, model, occurred_at, request_id, diagnostics } = draft;
   const rows = Object.entries({
     软件版本: app_version,
-    模型: model ?? "未使用模型",
+    模型: model ?? "没有记录",
     操作系统: typeof diagnostics.os_version === "string" && diagnostics.os_version,
     发生时间: occurred_at && formatIssueReportTime(occurred_at),
   }).filter(([, value]) => value);

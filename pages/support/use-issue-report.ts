@@ -83,6 +83,9 @@ export function useIssueReport(context: ReportContext) {
   const loadList = (offset: number) =>
     attempt("反馈记录读取失败，请重试", async () => ({ list: { ...(await reports.issueReports(offset)), offset } }));
 
+  /** The draft keeps the request's content, so that the person can still add it later. */
+  const withChosen = (draft: ReportDraft) => (view.withRequest ? draft : { ...draft, request_content: null });
+
   return {
     ...view,
     loadList,
@@ -121,7 +124,7 @@ export function useIssueReport(context: ReportContext) {
     async submit(draft: ReportDraft) {
       const send = async (): Promise<Partial<ReportView>> => {
         await store(draft);
-        const detail = await reports.submitIssueReport(view.withRequest ? draft : { ...draft, request_content: null });
+        const detail = await reports.submitIssueReport(withChosen(draft));
         text.forget();
         return { detail, draft: null, tab: "mine", notice: `反馈已保存在这台电脑上，问题编号：${detail.id}` };
       };
@@ -129,7 +132,7 @@ export function useIssueReport(context: ReportContext) {
     },
 
     exportDraft: (draft: ReportDraft) =>
-      reports.exportIssueReport(draft).then(
+      reports.exportIssueReport(withChosen(draft)).then(
         (isSaved) => isSaved && show({ notice: "诊断包已保存到你选择的位置。" }),
         () => show({ error: "导出失败，请重试" }),
       ),

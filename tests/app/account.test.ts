@@ -235,6 +235,12 @@ story(
 
     await lin.button("问题反馈").click();
     await sees(app, "已恢复上次没有保存的反馈。");
+    const exported = join(app.dataRoot, "report.json");
+    await press(app, "导出诊断包");
+    await page.getByLabel("文件名").fill(exported);
+    await page.getByRole("button", { name: "保存", exact: true }).click();
+    await sees(app, "诊断包已保存到你选择的位置。");
+    expect(JSON.parse(readFileSync(exported, "utf8"))).toMatchObject({ request_content: null });
     await page.getByLabel("附带本次请求内容").check();
     await press(app, "保存反馈");
     await sees(app, "本机服务不会把反馈发给任何人");
@@ -326,7 +332,7 @@ story("changed shortcuts, sounds and profile are kept after changing the passwor
     .setInputFiles({ name: "me.png", mimeType: "image/png", buffer: await picture("teal") });
 
   await page.getByLabel("验证邮箱的当前密码").fill("secret-pass-1");
-  await press(app, "发送验证邮件");
+  await press(app, "获取验证码");
   const message = await page.getByText(/验证码：\d{6}/).innerText();
   await page.getByLabel("账号邮箱验证码").fill(message.slice(-6));
   await page.getByText("换一个登录密码").click();

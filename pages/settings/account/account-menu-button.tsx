@@ -72,7 +72,9 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
         <UserAvatar avatar={profile.avatar} size={42} />
         <span className="min-w-0">
           <b className="block truncate font-semibold">{snapshot?.user?.username ?? profile.userName}</b>
-          <span className="block truncate text-ink-soft text-xs">{snapshot?.user?.email ?? "正在读取账号信息…"}</span>
+          <span className="block truncate text-ink-soft text-xs">
+            {snapshot?.user?.email ?? (message ? "没能读取账号信息" : "正在读取账号信息…")}
+          </span>
         </span>
       </button>
       <div className="mx-4 grid grid-cols-[minmax(0,1fr)_auto] items-center gap-2 rounded-lg bg-side p-3">

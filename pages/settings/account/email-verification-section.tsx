@@ -50,7 +50,7 @@ export function EmailVerificationSection({ user, onVerified }: EmailVerification
       </p>
       {!user?.email_verified && (
         <>
-          <p className="text-ink-soft text-xs">请用当前密码确认身份，验证码会发送到账号原有邮箱。</p>
+          <p className="text-ink-soft text-xs">请用当前密码确认身份，再填写验证码。</p>
           <RowForm onSubmit={(text, form) => attempt(() => sendCode(text("current"), form))}>
             <RequiredField
               name="current"
@@ -62,7 +62,7 @@ export function EmailVerificationSection({ user, onVerified }: EmailVerification
               maxLength={128}
             />
             <Button type="submit" variant="outline" disabled={busy || cooldown > 0 || !user}>
-              {cooldown > 0 ? `${cooldown} 秒后重发` : "发送验证邮件"}
+              {cooldown > 0 ? `${cooldown} 秒后重发` : "获取验证码"}
             </Button>
           </RowForm>
           {challengeId && (

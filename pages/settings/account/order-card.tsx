@@ -24,7 +24,7 @@ export function OrderCard({
         </p>
         <p className="wrap-anywhere select-text text-xs">订单 {id}</p>
         {hasQr && <p>请用微信扫一扫。二维码有效至 {new Date(expires_at).toLocaleTimeString("zh-CN")}。</p>}
-        {status === "PAID" && <p>¥{amount} 已记入个人余额，上方额度已同步刷新。</p>}
+        {status === "PAID" && <p>¥{amount} 已记入个人余额。</p>}
         {status === "PENDING" && !hasQr && <p>可核对是否已支付。请先确认这笔订单的结果，再创建新订单。</p>}
         <div className="flex gap-2 empty:hidden">
           {status !== "PAID" && (

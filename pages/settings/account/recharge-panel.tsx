@@ -23,7 +23,7 @@ interface AmountChoice {
 }
 
 export function RechargePanel({ account }: AccountPanelProps) {
-  const { snapshot, busy, run } = account;
+  const { snapshot, busy, message, run } = account;
   const { config, orders = [], error } = snapshot?.payments ?? {};
   const [choice, setChoice] = useState<AmountChoice>({ isCustom: false, text: "" });
   const [selectedId, setSelectedId] = useState<string>();
@@ -59,7 +59,9 @@ export function RechargePanel({ account }: AccountPanelProps) {
       </header>
       <div className="flex flex-col gap-1 rounded-lg bg-side px-4 py-3 empty:hidden">
         {config?.enabled !== true && (
-          <StatusLine className="font-medium text-ink">{config?.disabled_reason ?? "正在读取个人充值配置…"}</StatusLine>
+          <StatusLine className="font-medium text-ink">
+            {config?.disabled_reason ?? (message ? "没能读取个人充值配置。" : "正在读取个人充值配置…")}
+          </StatusLine>
         )}
         {config?.notice && <p className="select-text text-ink-soft">{config.notice}</p>}
         <AlertLine>{error && explainRefusal(error)}</AlertLine>
