@@ -1,9 +1,8 @@
 // The controls for what the model gets: its tools, and the length of the context.
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { Eraser, Globe, History, type LucideIcon, Settings, Sparkles, Wrench } from "lucide-react";
+import { useAtom, useAtomValue } from "jotai";
+import { Eraser, Globe, History, type LucideIcon, Sparkles, Wrench } from "lucide-react";
 import { uiCopy } from "../rules/ui-copy.ts";
-import { openPreferencesAtom } from "../state/navigation.ts";
-import { Button, type ButtonProps } from "../ui/button.tsx";
+import type { ButtonProps } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import {
   DropdownMenu,
@@ -13,7 +12,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from "../ui/dropdown-menu.tsx";
-import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../ui/popover.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../ui/popover.tsx";
 import { Switch } from "../ui/switch.tsx";
 import { CONTEXT_LENGTHS, type ContextLength, chatToolsAtom, toolboxActiveAtom } from "./cells.ts";
 import { useConversationContextLength } from "./conversation-settings.ts";
@@ -26,7 +25,6 @@ const TOOL_ICONS = new Map<string | undefined, LucideIcon>([
 
 export function ToolSelectorPopover() {
   const [tools, setTools] = useAtom(chatToolsAtom);
-  const openPreferences = useSetAtom(openPreferencesAtom);
   const switchTool = async (toolId: string, enabled: boolean) => {
     try {
       await pageBridge.updateChatToolState(toolId, { enabled });
@@ -61,16 +59,7 @@ export function ToolSelectorPopover() {
           );
         })}
         <hr className="my-1 border-line" />
-        <PopoverClose asChild>
-          <Button
-            variant="ghost"
-            className="w-full justify-start px-2 font-normal"
-            onClick={() => openPreferences("tools")}
-          >
-            <Settings />
-            管理工具
-          </Button>
-        </PopoverClose>
+        <p className="px-2 py-1.5 text-ink-soft text-xs">要添加或修改工具，请在工作里告诉Velmora。</p>
       </PopoverContent>
     </Popover>
   );

@@ -18,7 +18,7 @@ export default function InputPage() {
       </PreferenceGroup>
       <PreferenceGroup
         title="说话转成文字"
-        description={missingVoice === "" ? "语音由Velmora提供，无需填写服务商或密钥。" : missingVoice}
+        description={missingVoice === "" ? "已经可以使用。录音会交给语音服务转成文字。" : missingVoice}
       >
         <p className="py-3 text-ink-soft leading-relaxed">
           点输入框旁的麦克风开始录音，再点一次停下。文字填回输入框后，可修改并自行发送。首次使用需允许系统麦克风权限，每次最长

@@ -1,6 +1,6 @@
 // Components for the pages of the preferences: a group, a field and a select box.
 
-import { useAtom } from "jotai";
+import { atom, useAtom, useAtomValue } from "jotai";
 import type { ReactNode } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { Switch } from "../../ui/switch.tsx";
@@ -45,11 +45,20 @@ export function PreferenceField({ label, description, children }: PreferenceFiel
   );
 }
 
+const ALWAYS = atom(true);
+
 export function PreferenceToggleField({ toggle, compact = false }: { toggle: PreferenceToggle; compact?: boolean }) {
   const [on, setOn] = useAtom(toggle.cell);
+  const isPossible = useAtomValue(toggle.needs ?? ALWAYS);
   return (
     <PreferenceField label={toggle.label} description={compact ? undefined : toggle.description}>
-      <Switch label={toggle.label} on={on} onChange={setOn} className="personal-pref-switch" />
+      <Switch
+        label={toggle.label}
+        on={on && isPossible}
+        disabled={!isPossible}
+        onChange={setOn}
+        className="personal-pref-switch"
+      />
     </PreferenceField>
   );
 }

@@ -1,5 +1,5 @@
 // The switches of the preferences, with their pages, texts and settings.
-import type { WritableAtom } from "jotai";
+import type { Atom, WritableAtom } from "jotai";
 import {
   longPasteAsAttachmentAtom,
   notificationSoundEnabledAtom,
@@ -16,6 +16,8 @@ export interface PreferenceToggle {
   label: string;
   description: string;
   cell: WritableAtom<boolean, [boolean], unknown>;
+  /** Another switch, without which this one has no effect. */
+  needs?: Atom<boolean>;
 }
 
 export const PREFERENCE_TOGGLES: readonly PreferenceToggle[] = [
@@ -32,6 +34,7 @@ export const PREFERENCE_TOGGLES: readonly PreferenceToggle[] = [
     label: "完成或需要我处理时响一声",
     description: "Velmora做完工作，或停下来等你确认时，用声音提醒。",
     cell: notificationSoundEnabledAtom,
+    needs: notificationsEnabledAtom,
   },
   {
     id: "attachment",
