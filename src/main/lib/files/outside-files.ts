@@ -1,14 +1,19 @@
 // Finds what a run's commands have saved outside of its folders, for instance on the desktop. No watcher reports it.
-import { readdir, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
+import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 
-/** A path in a command, in quotation marks or up to the next blank. */
+/**
+ * A path in a command, in quotation marks or up to the next blank. It begins a word: in the middle of one stand web
+ * addresses, relative paths and the tags of a page that the command writes.
+ */
 const PATHS =
-  /(["'])((?:~|\$HOME|\$\{HOME\}|[A-Za-z]:)?[\\/][^"'\n]*)\1|(?:~|\$HOME|\$\{HOME\}|\b[A-Za-z]:)?\/[^\s"'`;|&<>()]*/g;
-const MOST_FOLDERS = 50;
+  /(["'])((?:~|\$HOME|\$\{HOME\}|[A-Za-z]:)?[\\/][^"'\n]*)\1|(?<![^\s"'`=>|;&(])(?:~|\$HOME|\$\{HOME\}|[A-Za-z]:)?\/[^\s"'`;|&<>()]*/g;
+/** The latest ones count, since results are mostly saved at the end. */
+const MOST_PATHS = 300;
 
 interface RunWork {
   startedAt: number;
@@ -23,11 +28,14 @@ interface RunWork {
  * names. Somebody else may have changed them, so they are marked as shared.
  */
 export async function findOutsideFiles({ startedAt, folders, commands, reply }: RunWork): Promise<ChangedFile[]> {
+  const paths = commands.flatMap((command) =>
+    Array.from(command.matchAll(PATHS), ([path, , quoted]) => quoted ?? path),
+  );
+  const watched = await Promise.all(folders.map(withoutLinks));
   const named = new Set<string>();
-  for (const [path, , quoted] of commands.flatMap((command) => [...command.matchAll(PATHS)])) {
-    const folder = await nearestFolder(expandHome(quoted ?? path));
-    if (folder && !folders.some((watched) => isPathWithinRoot(folder, watched))) named.add(folder);
-    if (named.size >= MOST_FOLDERS) break;
+  for (const path of [...new Set(paths)].slice(-MOST_PATHS)) {
+    const folder = await nearestFolder(expandHome(path));
+    if (folder && !watched.some((root) => isPathWithinRoot(folder, root))) named.add(folder);
   }
   const files: ChangedFile[] = [];
   for (const folder of named) {
@@ -50,9 +58,12 @@ function expandHome(path: string): string {
 
 /** The folder itself, or the one that holds the file. */
 async function nearestFolder(path: string): Promise<string | undefined> {
-  if (!isAbsolute(path)) return undefined;
+  if (!isAbsolute(path) || isNetworkPath(path)) return undefined;
   for (const place of [resolve(path), dirname(resolve(path))]) {
-    if ((await stat(place).catch(() => undefined))?.isDirectory()) return place;
+    if ((await stat(place).catch(() => undefined))?.isDirectory()) return withoutLinks(place);
   }
   return undefined;
 }
+
+/** Other computers aren't asked, since one that doesn't answer would hold up the end of the run. */
+const withoutLinks = async (path: string) => (isNetworkPath(path) ? path : realpath(path).catch(() => path));
