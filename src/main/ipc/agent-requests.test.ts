@@ -15,7 +15,7 @@ import { readCheckpoint, writeCheckpoint } from "../lib/media/image-checkpoint.t
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
 import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
-import { getAgentSessionsIndexPath, getSettingsPath } from "../lib/storage/config-paths.ts";
+import { getAgentDataDir, getAgentSessionsIndexPath, getSettingsPath } from "../lib/storage/config-paths.ts";
 import { McpServers } from "../lib/tools/mcp-tools.ts";
 import { createAgentWorkspace } from "../lib/workspace-setup/workspace-lifecycle.ts";
 import { createAutomations } from "../start/automations.ts";
@@ -161,6 +161,8 @@ test("deleting a session stops its run and the chat beside it, forgets its pictu
   await run;
   expect(here.sessions.isAgentSessionDeleting(id)).toBe(false);
   expect(listConversations()).toHaveLength(2);
+  // What can't be deleted after the session holds up nothing else.
+  writeFileSync(join(getAgentDataDir(), "workflows-phase-a"), "");
   expect(await ask("agent:delete-session", id)).toBeUndefined();
   expect(here.sessions.getAgentSessionMeta(id)).toBeUndefined();
   expect(readCheckpoint(pictures, "").notes).toEqual({});

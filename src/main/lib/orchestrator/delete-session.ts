@@ -28,19 +28,18 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
-  removeWorkflowsOf,
-  forgetMedia,
+  forgetTheRest,
   // Last, so that a session that could not be deleted keeps its chats.
   removeChatsBeside,
 ];
 
 /** Only logged: the session is gone already. */
-function forgetMedia(sessionId: string): void {
-  for (const forget of [forgetSessionMedia, forgetObservations]) {
+async function forgetTheRest(sessionId: string): Promise<void> {
+  for (const forget of [removeWorkflowsOf, forgetSessionMedia, forgetObservations]) {
     try {
-      forget(sessionId);
+      await forget(sessionId);
     } catch (error) {
-      console.warn(`[会话素材] 清理素材失败 (${sessionId}):`, error);
+      console.warn(`[Agent 会话] 清理工作流或素材失败 (${sessionId}):`, error);
     }
   }
 }
