@@ -88,7 +88,7 @@ export async function connectServices({
   });
   agent.onRunEnded(watcher.flush);
   // The agent may have deleted an attachment.
-  agent.onRunEnded(() => sessions.detachDeletedCopies());
+  agent.onRunEnded(({ sessionId }) => sessions.detachDeletedCopies(sessionId));
   agent.onRunEnded(({ sessionId }) => void mcpServers.release(runHolder(sessionId)));
   // The list marks such sessions until the person has looked at them, also after a restart.
   agent.onRunEnded(({ sessionId, outcome: { status } }) => {

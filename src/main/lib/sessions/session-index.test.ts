@@ -197,7 +197,9 @@ test("the care of the whole index changes only what it is for", () => {
   vi.setSystemTime(10 * DAY);
   const copy = join(sessions.root, "agent-workspaces/site/old/a.txt");
   sessions.updateAgentSessionMeta("pinned", { attachedFiles: [copy, "/disk/b.txt"] });
-  sessions.detachDeletedCopies();
+  sessions.detachDeletedCopies("old");
+  expect(sessions.getAgentSessionMeta("pinned")?.attachedFiles).toHaveLength(2);
+  sessions.detachDeletedCopies("pinned");
   expect(sessions.getAgentSessionMeta("pinned")?.attachedFiles).toEqual(["/disk/b.txt"]);
   sessions.detachDeletedFolder(sessions.root);
   expect(sessions.getAgentSessionMeta("old")).toMatchObject({ attachedDirectories: undefined, updatedAt: 9 * DAY });

@@ -87,15 +87,18 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
   };
 
   /** Removes these attached paths from all sessions, and returns how many there were. */
-  const dropAttached = (isGone: (path: string) => boolean, noted: Partial<AgentSessionMeta> = {}) => {
+  const dropAttached = (
+    isGone: (path: string, session: AgentSessionMeta) => boolean,
+    noted: Partial<AgentSessionMeta> = {},
+  ) => {
     let dropped = 0;
-    const rest = (paths: string[] | undefined) => {
-      const kept = paths?.filter((path) => !isGone(path));
-      dropped += (paths?.length ?? 0) - (kept?.length ?? 0);
-      return kept?.length ? kept : undefined;
-    };
     changeAll((session) => {
       const before = dropped;
+      const rest = (paths: string[] | undefined) => {
+        const kept = paths?.filter((path) => !isGone(path, session));
+        dropped += (paths?.length ?? 0) - (kept?.length ?? 0);
+        return kept?.length ? kept : undefined;
+      };
       const attached = {
         attachedDirectories: rest(session.attachedDirectories),
         attachedFiles: rest(session.attachedFiles),
@@ -240,9 +243,9 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
     },
 
     detachDeletedFolder: (folder) => dropAttached((path) => isPathWithinRoot(path, folder)),
-    detachDeletedCopies() {
+    detachDeletedCopies(sessionId) {
       const folder = getAgentWorkspacesRoot();
-      dropAttached((path) => isPathWithinRoot(path, folder) && !existsSync(path));
+      dropAttached((path, { id }) => id === sessionId && isPathWithinRoot(path, folder) && !existsSync(path));
     },
   };
   return index;

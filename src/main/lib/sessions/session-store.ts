@@ -99,8 +99,11 @@ export interface SessionIndex {
    * session was moved.
    */
   detachDeletedFolder(folder: string): void;
-  /** Removes attached files that were deleted from the program's own folders. Others may be on a disk that comes back. */
-  detachDeletedCopies(): void;
+  /**
+   * Removes the session's attached files that were deleted from the program's own folders. Others may be on a disk that
+   * comes back.
+   */
+  detachDeletedCopies(sessionId: string): void;
 }
 
 export interface CreateSessionInput {
