@@ -4,7 +4,7 @@ const SKILL_CREATOR_REQUEST = [
   "请使用 skill-creator 技能帮我构建一个技能：先了解我的使用场景、输入和期望的结果，再和我确定技能的名称、用途和完整内容。",
   "内容确认后，用 create_library_skill 工具把它保存到当前账号的技能库：只有一个 SKILL.md 时传入 name、description 和 instructions；",
   "还有 scripts/、references/ 等其他文件时，先在本地整理好技能目录，再通过 source_dir 导入整个目录。保存时我会看到一个确认框。",
-  "保存后用 get_library_skill 读回来核对，并告诉我新技能从下一次新对话起生效。",
+  "保存后用 get_library_skill 读回来核对，并告诉我新技能从下一条消息起生效。",
   "不要直接写入技能库目录，也不要操作本应用自己的窗口去填写表单。",
   "如果技能库工具不可用，请告诉我到「工具与设置 → 技能与应用 → 创建技能」手动保存。",
 ].join("");

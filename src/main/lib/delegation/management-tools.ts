@@ -126,7 +126,7 @@ function buildLibraryTools(notifying: Wrapper): CustomToolDefinition[] {
     collaborationTool({
       name: "create_library_skill",
       label: "保存技能到技能库",
-      description: `把一个新技能保存到技能库。${CONFIRMED}两种方式二选一：传 name、description、instructions 保存单文件技能；或传 source_dir 整体导入一个本地技能目录（含子目录；不跟随符号链接；跳过 .git、node_modules 和隐藏文件；最多 500 个文件，单个 5 MB，合计 20 MB，超过则失败），slug 取自 SKILL.md 的 name 或目录名。名称或 slug 与已有技能冲突时会失败，不会覆盖。新技能从下一次新对话开始生效。安装技能只能通过本工具，不要直接写入技能库目录，也不要用电脑操作去点应用自己的窗口。`,
+      description: `把一个新技能保存到技能库。${CONFIRMED}两种方式二选一：传 name、description、instructions 保存单文件技能；或传 source_dir 整体导入一个本地技能目录（含子目录；不跟随符号链接；跳过 .git、node_modules 和隐藏文件；最多 500 个文件，单个 5 MB，合计 20 MB，超过则失败），slug 取自 SKILL.md 的 name 或目录名。名称或 slug 与已有技能冲突时会失败，不会覆盖。新技能从下一条消息开始生效。安装技能只能通过本工具，不要直接写入技能库目录，也不要用电脑操作去点应用自己的窗口。`,
       parameters: {
         name: optionalText("技能名称，最多 40 字，不能与技能库里的其他技能重名"),
         description: optionalText("用途说明，写清什么时候使用，最多 500 字"),
@@ -138,7 +138,7 @@ function buildLibraryTools(notifying: Wrapper): CustomToolDefinition[] {
     collaborationTool({
       name: "update_library_skill",
       label: "修改技能库技能",
-      description: `修改技能库里已有的技能，slug 和启用状态保持不变。${CONFIRMED}expected_hash 是乐观锁，必须取自 get_library_skill；技能在此期间被改动过会被拒绝，需要重新读取。两种方式二选一：在 name、description、instructions 中只传要改的（没传的沿用当前值，目录里的其他文件不变）；或传 source_dir 整体替换技能目录。改动从下一次新对话开始生效。`,
+      description: `修改技能库里已有的技能，slug 和启用状态保持不变。${CONFIRMED}expected_hash 是乐观锁，必须取自 get_library_skill；技能在此期间被改动过会被拒绝，需要重新读取。两种方式二选一：在 name、description、instructions 中只传要改的（没传的沿用当前值，目录里的其他文件不变）；或传 source_dir 整体替换技能目录。改动从下一条消息开始生效。`,
       parameters: {
         slug,
         expected_hash: text("get_library_skill 返回的 content_hash"),

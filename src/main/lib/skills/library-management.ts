@@ -25,8 +25,8 @@ import { type SkillSource, withStagedSource } from "./skill-source.ts";
 
 /** The argument that holds the hash of the confirmed folder, so that the write can check that it is still the same. */
 const CONFIRMED_SOURCE_HASH_KEY = "__confirmed_source_hash";
-const NEW_SESSION_NOTE = "新装或修改的技能从下一次新对话开始生效，当前对话不会加载它。";
-const WRITTEN_NOTE = `${NEW_SESSION_NOTE}建议用 get_library_skill 回读核对。`;
+const NEXT_MESSAGE_NOTE = "改动从下一条消息开始生效。";
+const WRITTEN_NOTE = `${NEXT_MESSAGE_NOTE}建议用 get_library_skill 回读核对。`;
 const NO_DESCRIPTION_WARNING = "SKILL.md 的 frontmatter 里没有 description，Agent 可能很难判断何时使用这个技能";
 const LISTED_DESCRIPTION_LENGTH = 300;
 const SKILL_FILE_LIST_LIMIT = 200;
@@ -114,7 +114,7 @@ export async function previewSkillLibraryWrite(action: string, input: ToolArgume
     action === "set_library_skill_enabled"
       ? planSetEnabled(args)
       : await (action === "create_library_skill" ? planCreate(args) : planUpdate(args));
-  const text = [...plan.lines, `写入后：${NEW_SESSION_NOTE}`].join("\n");
+  const text = [...plan.lines, `写入后：${NEXT_MESSAGE_NOTE}`].join("\n");
   const pinnedInput = "source" in plan ? { ...args, [CONFIRMED_SOURCE_HASH_KEY]: plan.source.hash } : args;
   return { confirmation: text, text, pinnedInput };
 }
@@ -163,7 +163,7 @@ export function setLibrarySkillEnabledForAgent(args: ToolArguments) {
   const { skill, enabled } = planSetEnabled(args);
   const changed = skill.enabled !== enabled;
   if (changed) store.setLibrarySkillEnabled(skill.slug, enabled);
-  return { slug: skill.slug, name: skill.name, enabled, changed, note: NEW_SESSION_NOTE };
+  return { slug: skill.slug, name: skill.name, enabled, changed, note: NEXT_MESSAGE_NOTE };
 }
 
 /** The last checks and the write are synchronous, so that nothing can change in between. */
