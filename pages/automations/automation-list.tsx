@@ -36,7 +36,7 @@ const HOW_TO_BEGIN =
 
 const GROUPS: Record<string, (automation: Automation) => boolean> = {
   启用中: ({ active }) => active,
-  已暂停: (task) => !task.active && !isCompleted(task),
+  未启用: (task) => !task.active && !isCompleted(task),
   已完成: isCompleted,
 };
 
@@ -52,7 +52,7 @@ export function AutomationList() {
   };
   return (
     <PageFrame>
-      <PageHeader title="定时任务" subtitle="按设定的时间执行重复工作。">
+      <PageHeader title="定时任务" subtitle="按设定的时间执行重复工作。电脑和Velmora要开着，并登录着这个账号。">
         <Button size="sm" onClick={create}>
           <Plus />
           新建定时任务

@@ -20,6 +20,8 @@ const STATUSES = {
   error: { word: "失败", tone: "text-danger" },
   skipped: { word: "跳过", tone: "text-ink-soft" },
 };
+/** Stopped by the person, cut off, or without a network: the task itself hasn't failed. */
+const EXCUSED = { word: "中断", tone: "text-ink-soft" };
 
 export function RunFacts({ task }: { task: Automation }) {
   const { active, lastRunAt, runCount = 0 } = task;
@@ -58,7 +60,7 @@ export function RunHistory({ runs }: { runs: AutomationRun[] }) {
       <h3 className="mb-1.5 font-medium text-sm">运行历史</h3>
       {runs.length === 0 && <p className="text-ink-soft">暂无运行记录</p>}
       {runs.slice(0, SHOWN_RUNS).map((run) => {
-        const { word, tone } = STATUSES[run.status] ?? STATUSES.skipped;
+        const { word, tone } = run.isExcused ? EXCUSED : (STATUSES[run.status] ?? STATUSES.skipped);
         return (
           <button
             key={`${run.runAt} ${run.status}`}

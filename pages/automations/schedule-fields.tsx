@@ -207,11 +207,6 @@ function DayPicker({ day, onPick }: { day: number; onPick(day: number): void }) 
         <Button variant="outline" className="w-24">{`${day} 号`}</Button>
       </PopoverTrigger>
       <PopoverContent align="start" className="grid w-auto grid-cols-7 gap-0.5 text-center text-xs">
-        {AUTOMATION_WEEKDAY_OPTIONS.map(({ value, label }) => (
-          <span key={value} aria-hidden className="py-1 text-ink-soft">
-            {label.slice(1)}
-          </span>
-        ))}
         {DAYS.map((each) => (
           <PopoverClose key={each} asChild onClick={() => onPick(each)}>
             <Button variant={each === day ? "default" : "ghost"} size="icon-sm" aria-pressed={each === day}>

@@ -118,10 +118,10 @@ story("the agent manages a task, which starts by itself and survives a crash", L
   // An interrupted run doesn't start again from the beginning, but can be continued.
   await app.restart();
   await openFromMenu(app, "定时任务");
-  await row("已暂停").waitFor();
+  await row("未启用").waitFor();
   expect(await find()).toMatchObject({ runHistory: [{ status: "error", sessionId: lastSessionId }] });
   await moment("task-list");
-  await row("已暂停").click();
+  await row("未启用").click();
   await app.page.getByRole("region", { name: "运行历史" }).getByRole("button", { name: "运行已中断" }).click();
   await app.service.script({ text: "晴天" });
   await lin.button("继续任务").click();
@@ -146,6 +146,10 @@ story("the agent manages a task, which starts by itself and survives a crash", L
   later.open();
   await row("启用中").waitFor({ state: "detached" });
   await app.page.getByRole("button", { name: /^工作(已完成|当前未运行) 改一下/ }).waitFor();
+  // The messages still say where they come from, but there are no settings to open.
+  await app.page.getByRole("button", { name: /^工作.* 提醒/ }).click();
+  await app.page.getByText("来自Velmora定时任务").first().waitFor();
+  expect(await lin.button("来自Velmora定时任务").count()).toBe(0);
 
   const projectRootPath = join(app.dataRoot, "site");
   mkdirSync(projectRootPath);

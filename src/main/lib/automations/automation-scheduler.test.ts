@@ -212,7 +212,10 @@ test("after two hours the wait ends; a session at work refuses the next run, and
   const running = run(id);
   await until(() => world.adapter.queries.length === 1);
   vi.advanceTimersByTime(120 * MINUTE);
-  expect(await running).toMatchObject({ status: "error", error: "执行超时（超过 2 小时）" });
+  expect(await running).toMatchObject({
+    status: "error",
+    error: expect.stringContaining("执行超时（超过 2 小时）。它没有被停止"),
+  });
   expect(await run(id)).toMatchObject({ status: "error", sessionId: task(id).lastSessionId });
   expect(world.adapter.queries).toHaveLength(1);
   await world.agent.stopAgent(task(id).lastSessionId!);
@@ -221,7 +224,7 @@ test("after two hours the wait ends; a session at work refuses the next run, and
   await until(() => world.questions.getPendingRequests().length === 1);
   vi.advanceTimersByTime(120 * MINUTE);
   const asked = await questioning;
-  expect(asked.error).toBe("执行超时（超过 2 小时）");
+  expect(asked.error).toContain("执行超时");
   const done = await run(id);
   expect([done.status, done.sessionId === asked.sessionId]).toEqual(["success", false]);
   await world.agent.stopAgent(asked.sessionId);

@@ -168,8 +168,9 @@ export class AutomationScheduler {
     const { agents } = this.#needs;
     const { promise, resolve } = Promise.withResolvers<RunEnd>();
     const timer = setTimeout(() => {
-      console.warn(`[定时任务] ${automation.id} 执行超时，强制结束`);
-      resolve({ error: `执行超时（超过 ${AUTOMATION_RUN_TIMEOUT_MS / 3_600_000} 小时）` });
+      console.warn(`[定时任务] ${automation.id} 执行超时，不再等待`);
+      const hours = AUTOMATION_RUN_TIMEOUT_MS / 3_600_000;
+      resolve({ error: `执行超时（超过 ${hours} 小时）。它没有被停止，可以打开这次工作查看或停止。` });
     }, AUTOMATION_RUN_TIMEOUT_MS).unref();
     try {
       agents.agent
