@@ -22,7 +22,7 @@ interface WorkflowDraftCardProps {
 }
 
 export const WorkflowDraftCard = memo(({ draft, onCompose }: WorkflowDraftCardProps) => {
-  const { id, name, description, parameters, preview, updatedAt } = draft;
+  const { id, name, description, parameters, preview, updatedAt, sourceWorkflowId } = draft;
   const { values, enter } = useValues(draft);
   const { isBusy, error, send } = useRequests();
   const [isOpen, setOpen] = useState(true);
@@ -46,7 +46,7 @@ export const WorkflowDraftCard = memo(({ draft, onCompose }: WorkflowDraftCardPr
       <CardHeading kind="工作流草案 · 确认后开始" name={name}>
         <FoldButton isOpen={isOpen} label={isOpen ? "收起草案内容" : "展开草案内容"} onClick={() => setOpen(!isOpen)} />
         <IconButton
-          label="收起这份草案"
+          label="放弃这份草案"
           icon={X}
           disabled={isBusy}
           onClick={() => void send(() => pageBridge.dismissWorkflowDraft(id))}
@@ -92,7 +92,7 @@ export const WorkflowDraftCard = memo(({ draft, onCompose }: WorkflowDraftCardPr
                 提出修改
               </Button>
               <SaveButton isSaved={savedAt === updatedAt} className="ml-auto" onClick={() => void save()}>
-                保存以便复用
+                {sourceWorkflowId ? "更新保存" : "保存以便复用"}
               </SaveButton>
             </footer>
           </fieldset>

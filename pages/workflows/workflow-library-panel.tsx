@@ -123,7 +123,7 @@ export default function WorkflowLibraryPanel() {
                       className="ml-auto"
                       onClick={() => open({ workflow, purpose: "运行" })}
                     >
-                      填写本次资料
+                      {workflow.parameters.length > 0 ? "填写本次资料" : "准备运行"}
                       <ArrowRight />
                     </Button>
                   </>
@@ -206,7 +206,8 @@ function SavedCard({ workflow, isBusy, children }: { workflow: SavedWorkflow; is
             {name}
           </h3>
           <p className="text-ink-soft text-xs">
-            {preview.phases.length} 个阶段 · {preview.actors.length} 位协作者
+            {preview.phases.length > 0 && `${preview.phases.length} 个阶段 · `}
+            {preview.actors.length} 位协作者
           </p>
         </div>
       </header>

@@ -21,7 +21,7 @@ export function WorkflowPendingActions({ run }: { run: WorkflowRunView }) {
     <section aria-label="工作流待办" className="flex flex-col gap-2.5">
       <header className="flex flex-wrap items-baseline justify-between gap-x-3">
         <h4 className="font-medium text-waiting">{labelOf(shown)}</h4>
-        <p className="text-ink-soft text-xs">回复只发给这位专员</p>
+        <p className="text-ink-soft text-xs">回复只发给这一步</p>
       </header>
       {actions.length > 1 && (
         <div role="tablist" aria-label="选择待处理事项" className="flex flex-wrap gap-1">

@@ -213,7 +213,7 @@ function StepDetails({ run, onOpenSession }: WorkflowRunCardProps) {
             size="sm"
             onClick={() => (onOpenSession ? onOpenSession(sessionId) : openSession(sessionId, name))}
           >
-            查看专员过程
+            查看过程
           </Button>
         )}
       </div>

@@ -141,7 +141,7 @@ story("a draft is changed, run and saved, and its result is returned to the sess
   await moment("workflow-done");
   await press(app, "阅读工作流成果：报告.md");
   await app.page.getByRole("heading", { name: "账目相符" }).waitFor();
-  await press(app, "查看专员过程");
+  await press(app, "查看过程");
   await lin.message("assistant", "查完了。").waitFor();
 });
 
@@ -170,7 +170,7 @@ story("a saved workflow continues after a pause, a quit and a crash", async ({ a
   await app.service.script(...by(FIRST, submit({ total: 4 }), { text: "正在汇总", hang: true }));
   await press(app, "查看详情");
   await runCard(app).getByText("会计执行记录").click();
-  await press(app, "查看专员过程");
+  await press(app, "查看过程");
   await lin.message("user", "四月.csv").waitFor();
   await lin.button("继续任务").click();
   await asked(app, FIRST, "汇总 [");
@@ -258,7 +258,7 @@ story(
     await lin.button("打开工作流").click();
     await lin.button("调整月度对账").click();
     await lin.message("assistant", "想改哪里？").waitFor();
-    await lin.button("收起这份草案").click();
+    await lin.button("放弃这份草案").click();
     await draftCard(app).waitFor({ state: "detached" });
     await lin.button("打开工作流").click();
     await lin.button("移除月度对账").click();

@@ -18,7 +18,7 @@ export const UNNAMED_STEP = "协作 Agent";
 const MEND_SCRIPT = "可以在对话中请Velmora修正后重新运行。";
 /** The engine's own messages are meant for the agent that has written the script. These are for the person. */
 const PLAIN_FAILURES: Partial<Record<WorkflowErrorCode, string>> = {
-  ResultNotSubmitted: "这一步没有交付结果，流程已停止。请打开专员过程查看原因，调整后重新运行。",
+  ResultNotSubmitted: "这一步没有交付结果，流程已停止。请在详情里查看这一步的过程，调整后重新运行。",
   DuplicateActorName: `流程里有两个角色用了同一个名称，流程已停止。${MEND_SCRIPT}`,
   ChannelDeadlock: `流程的几个环节在互相等待，无法继续，流程已停止。${MEND_SCRIPT}`,
   ReportCapExceeded: `流程输出的内容超出了上限，流程已停止。${MEND_SCRIPT}`,
