@@ -46,7 +46,7 @@ export async function openBotWorld(...scripts: Script[]) {
   const context = {
     host,
     getMainWindow,
-    services: { agents: world, hooks, bots },
+    services: { agents: world, hooks, bots, previews: { ifLoaded: async () => undefined } },
   } as unknown as IpcContext & StartContext;
   for (const family of [agentSessionHandlers, agentRunHandlers]) registerHandlers(host.channel, family(context));
   const fields = { name: "小助手", enabled: true };

@@ -278,7 +278,7 @@ describe("dingtalk", () => {
     world.server.files.set("a", PICTURE);
     await answersTo(shown, () => world.server.dingtalk.send(picture("a")));
     updateSettings({ agentChannelId: "" });
-    expect(await ask("看看")).toEqual([expect.stringContaining("请先在Velmora设置中选择 Agent 渠道")]);
+    expect(await ask("看看")).toEqual([expect.stringContaining("选好模型")]);
     updateSettings({ agentChannelId: "c1" });
     expect(await ask("看看", 2)).toEqual(["网站 → 旧工作: ⏳ Agent 处理中...", "看到了"]);
     expect(world.transcript(id)[0]).toContain("<attached_files>");

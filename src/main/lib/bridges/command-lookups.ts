@@ -36,7 +36,6 @@ export const COMMAND_TEXTS = {
   switchUsage: "用法: /switch <序号或标题中的字>（先用 /list 查看）",
   noSuchSession: "没有找到这项工作。使用 /list 查看可用的工作。",
   notBound: "当前没有绑定的工作。",
-  noSessionForModel: "请先发送一条消息新建工作，或在Velmora设置中选择 Agent 渠道。",
 };
 
 const SESSIONS_PER_GROUP = 5;
@@ -160,7 +159,7 @@ export function lookUpModel(argument: string, binding: BridgeChatBinding | undef
     .map((channel) => ({ ...channel, models: channel.models.filter(({ enabled }) => enabled) }))
     .filter(({ enabled, models }) => enabled && models.length > 0);
   if (channels.length === 0) {
-    return refuse("暂无可用渠道。请先在Velmora设置中配置并启用渠道（需填入 API Key 且至少启用一个模型）。");
+    return refuse("暂无可用模型。请在电脑上打开Velmora查看。");
   }
   const [channelText, modelText] = argument.split(" ");
   if (!channelText) {

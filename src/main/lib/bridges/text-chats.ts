@@ -7,7 +7,7 @@ import type { BridgeNeeds } from "./bridge-needs.ts";
 import type { ChatBindings } from "./chat-bindings.ts";
 import type { ChatWait, ChatWaits } from "./chat-waits.ts";
 
-export const NO_CHANNEL = "请先在Velmora设置中选择 Agent 渠道。";
+export const NO_CHANNEL = "请先在电脑上的Velmora里选好模型。";
 
 export interface TextBot {
   needs: BridgeNeeds;

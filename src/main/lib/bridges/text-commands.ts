@@ -68,7 +68,7 @@ function chooseModel({ bot, chatId, argument }: Command): string {
   const lookup = lookups.lookUpModel(argument, bot.bindings.getUsable(chatId));
   if (lookup.kind === "choice") {
     const binding = ensureBinding(bot, chatId);
-    if (!binding) return COMMAND_TEXTS.noSessionForModel;
+    if (!binding) return NO_CHANNEL;
     bot.bindings.bind({ ...binding, channelId: lookup.channelId, modelId: lookup.modelId });
   }
   return replies.modelReply(lookup);

@@ -112,7 +112,8 @@ async function chooseModel({ context, message, argument }: Command): Promise<Ans
   if (lookup.kind === "channels") return cards.buildModelChannelListCard(lookup.channels);
   if (lookup.kind === "models") return cards.buildModelListCard(lookup.channelName, lookup.channelIndex, lookup.models);
   const binding = await ensureChatBinding(context, message);
-  if (!binding) return COMMAND_TEXTS.noSessionForModel;
+  // The chat was told why there is no session.
+  if (!binding) return undefined;
   context.bindings.bind({ ...binding, channelId: lookup.channelId, modelId: lookup.modelId });
   return cards.buildModelSwitchedCard(lookup.channelName, lookup.modelName);
 }
