@@ -99,7 +99,7 @@ function ActivityLine({ trace }: Partial<Pick<BrowserState, "trace">>) {
   if (!last) return <p className="h-8 shrink-0 border-line border-t" />;
   return (
     <p className="flex h-8 shrink-0 items-center gap-2 border-line border-t pr-11 pl-3 text-ink-soft text-xs">
-      <span className="shrink-0 font-medium text-ink">Velmora操作</span>
+      <span className="shrink-0 font-medium text-ink">最近操作</span>
       <span
         title={last.summary}
         className={`min-w-0 flex-auto truncate ${last.status === "failed" ? "text-danger" : ""}`}

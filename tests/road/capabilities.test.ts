@@ -87,7 +87,7 @@ story("each type of MCP server is added, tested, enabled and used by the agent",
   }
 
   // Uses two switches at the same moment, and a third one in the form, which is closed before it has saved.
-  await card(page, "sse").getByText("连接正常").waitFor();
+  await card(page, "sse").getByText("上次测试成功").waitFor();
   await page.getByRole("switch", { name: /^启用 (http|sse)$/ }).evaluateAll((all) => {
     for (const one of all) (one as unknown as { click(): void }).click();
   });
@@ -389,7 +389,7 @@ story(
     await card(page, "GitHub").getByText("已配置 · 1 已启用 / 1 已停用").waitFor();
     await page.getByRole("tab", { name: "我的应用" }).click();
     await expect.poll(() => card(page, "GitHub").count()).toBe(2);
-    await card(page, "我的books").getByText("连接失败").first().waitFor();
+    await card(page, "我的books").getByText("上次测试失败").first().waitFor();
 
     await goTo(page, "智能体");
     await lin.button("发现智能体").click();

@@ -120,7 +120,7 @@ function StateBadge({ item }: { item: CatalogItem }) {
       <Badge tone={isOn ? "success" : "muted"}>{describeItemState(item)}</Badge>
       {hasFailed && (
         <Badge tone="danger" icon={<CircleAlert />}>
-          连接失败
+          上次测试失败
         </Badge>
       )}
     </span>

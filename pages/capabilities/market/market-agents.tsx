@@ -69,7 +69,7 @@ export function MarketAgents({ market, search, reloadMarket, onStartConversation
         ))}
       </div>
       {featured.length > 0 && (
-        <CardSection title="本周精选" count="按工作需要选择">
+        <CardSection title="精选" count="按工作需要选择">
           {drawCards(featured)}
         </CardSection>
       )}

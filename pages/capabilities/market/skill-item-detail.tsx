@@ -100,7 +100,7 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
         <Question
           variant="default"
           title="确认安装技能"
-          description={`将「${item.name}」安装到当前个人账号的技能库。${market.requirements || "安装后可分配给 Velmora Agent 或个人专员。"}同名的已有技能会保留。`}
+          description={`将「${item.name}」安装到当前个人账号的技能库。${market.requirements || "安装后每个项目的 Velmora Agent 都能用它，也可以勾选给个人专员。"}同名的已有技能会保留。`}
           confirmLabel="安装技能"
           cancelLabel="取消安装"
           onConfirm={() =>

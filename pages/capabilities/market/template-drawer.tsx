@@ -103,7 +103,7 @@ function TemplateDetails({ template, market, adding, onStartConversation, onConf
           <SettingsCard className="empty:hidden">
             {template.skills.map((skillId) => (
               <SettingsRow key={skillId} label={nameInCatalog(catalog.skills, skillId)}>
-                <SkillState installed={installedSkills[skillId]} />
+                <SkillState installed={installedSkills[skillId]} isAdded={agentId !== undefined} />
               </SettingsRow>
             ))}
           </SettingsCard>
@@ -131,7 +131,7 @@ function TemplateDetails({ template, market, adding, onStartConversation, onConf
   );
 }
 
-function SkillState({ installed }: { installed?: boolean }) {
-  if (installed === undefined) return <Badge>将安装</Badge>;
+function SkillState({ installed, isAdded }: { installed?: boolean; isAdded: boolean }) {
+  if (installed === undefined) return <Badge>{isAdded ? "未安装" : "将安装"}</Badge>;
   return installed ? <Badge tone="success">已安装</Badge> : <Badge tone="warning">已停用</Badge>;
 }

@@ -48,7 +48,7 @@ export function McpServerCard({ name, entry, statusTone = "muted", readOnly = fa
         )}
         {lastTestResult && (
           <Badge tone={hasFailed ? "danger" : "success"} icon={hasFailed ? <CircleAlert /> : <Check />}>
-            {hasFailed ? "连接失败" : "连接正常"}
+            {hasFailed ? "上次测试失败" : "上次测试成功"}
           </Badge>
         )}
         {readOnly && <Badge>内置托管</Badge>}

@@ -49,6 +49,17 @@ async function show(slug: string) {
   return { ...editor, close };
 }
 
+test("a memory that can't be read isn't loading for ever, and is read again after a change", async () => {
+  const summary = vi.spyOn(pageBridge, "getWorkspaceMemorySummary").mockRejectedValueOnce(new Error("no access"));
+  const editor = await show("a");
+  const { loading, summary: shown } = editor.getState();
+  expect([loading, shown]).toEqual([false, undefined]);
+  editor.follow();
+  await pass(WRITE_MS);
+  expect([summary.mock.calls.length, editor.getState().summary]).toEqual([2, {}]);
+  editor.close();
+});
+
 test("a text is saved after a pause in the typing, and the indicator is visible long enough", async () => {
   const editor = await show("a");
   editor.edit("一");

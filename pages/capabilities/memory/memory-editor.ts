@@ -18,6 +18,7 @@ export interface OpenMemoryFile extends MemoryFile {
 }
 
 export interface MemoryState {
+  /** Undefined until it was loaded. */
   summary?: WorkspaceMemorySummary;
   tree: FileTreeNode[];
   file: OpenMemoryFile;
@@ -124,7 +125,9 @@ export function createMemoryEditor(slug: string): MemoryEditor {
       if (result) text.follow(toOpenFile(INSTRUCTION_FILE, result));
       set({ ...overview, loading: false });
     } catch (error) {
-      if (isStarted) showTitledFailure("[项目记忆] 加载失败:", error, "加载项目记忆失败", "");
+      if (!isStarted) return;
+      set({ loading: false });
+      showTitledFailure("[项目记忆] 加载失败:", error, "加载项目记忆失败", "");
     }
   }
 

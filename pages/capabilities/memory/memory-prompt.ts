@@ -4,7 +4,7 @@ export const MEMORY_INIT_PERIODS = [
   { value: "1m", label: "近 1 个月" },
   { value: "2m", label: "近 2 个月" },
   { value: "3m", label: "近 3 个月" },
-  { value: "all", label: "所有成果" },
+  { value: "all", label: "全部" },
 ] as const;
 
 export type MemoryInitPeriod = (typeof MEMORY_INIT_PERIODS)[number]["value"];

@@ -12,7 +12,7 @@ import { Choice } from "../../ui/choice.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { SettingsCard } from "../../ui/settings-layout.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
-import { LoadingLine } from "../parts/states.tsx";
+import { LoadingLine, Placeholder } from "../parts/states.tsx";
 import { startPreparedSessionAtom } from "../start-session.ts";
 import { createMemoryEditor, type MemoryEditor } from "./memory-editor.ts";
 import { MemoryFileList } from "./memory-file-list.tsx";
@@ -35,7 +35,8 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
   const { summary, file, loading } = state;
   return (
     <>
-      {(loading || !summary) && <LoadingLine>加载项目记忆中...</LoadingLine>}
+      {loading && <LoadingLine>加载项目记忆中...</LoadingLine>}
+      {!loading && !summary && <Placeholder>项目记忆没能读取，请重新打开这一页。</Placeholder>}
       {summary && (
         <div key={workspaceSlug} hidden={loading} className="flex flex-col gap-3">
           <SummaryCards
@@ -44,7 +45,7 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
             isInstructionOpen={file.kind !== "auto"}
             editor={editor}
           />
-          <GenerateCard period={period} onPeriodChange={setPeriod} />
+          <GenerateCard isOwnFolder={isOwnFolder} period={period} onPeriodChange={setPeriod} />
           <div className="grid @3xl:grid-cols-[17rem_minmax(0,1fr)] grid-cols-1 gap-3">
             <MemoryFileList
               summary={summary}
@@ -96,7 +97,7 @@ function SummaryCards({
       <MemorySummaryCard
         icon={<Brain />}
         title="自动记忆"
-        subtitle=".claude/memory/MEMORY.md 与主题文件"
+        subtitle={isOwnFolder ? "这个项目用 AGENTS.md 记事，不读这里" : ".claude/memory/MEMORY.md 与主题文件"}
         value={`${autoMemory.fileCount} 个文件`}
         detail={`${formatDiskSize(autoMemory.totalSize)} · ${describeMemoryChange(autoMemory.updatedAt)}`}
         active={!isInstructionOpen}
@@ -141,20 +142,22 @@ function MemorySummaryCard({ icon, title, subtitle, value, detail, active, onCli
 }
 
 interface GenerateCardProps {
+  isOwnFolder: boolean;
   period: MemoryInitPeriod;
   onPeriodChange: (period: MemoryInitPeriod) => void;
 }
 
-function GenerateCard({ period, onPeriodChange }: GenerateCardProps) {
+function GenerateCard({ isOwnFolder, period, onPeriodChange }: GenerateCardProps) {
   const startSession = useSetAtom(startPreparedSessionAtom);
   const [creating, run] = useBusy();
   const label = MEMORY_INIT_PERIODS.find(({ value }) => value === period)?.label;
+  const files = isOwnFolder ? "项目文件夹里的 AGENTS.md" : "项目的 AGENTS.md 与自动记忆";
   return (
     <SettingsCard divided={false} className="flex flex-wrap items-center gap-3 px-4 py-3">
       <div className="min-w-64 flex-1">
         <h3 className="font-medium">从历史工作生成项目记忆</h3>
         <p className="mt-0.5 text-ink-soft text-xs">
-          {`新建一个Velmora工作，读取当前项目${label}的工作，整理并更新项目的 AGENTS.md 与自动记忆。`}
+          {`新建一个Velmora工作，读取当前项目${label}的工作，整理并更新${files}。`}
         </p>
       </div>
       <Choice

@@ -30,7 +30,11 @@ interface SkillImportDialogProps {
 /** Mounted again for each opening and each workspace, so that late responses are ignored. */
 export function SkillImportDialog({ workspaceSlug, installedSkills, onClose, onImported }: SkillImportDialogProps) {
   const load = useCallback(() => pageBridge.getOtherWorkspaceSkills(workspaceSlug), [workspaceSlug]);
-  const { data: sources = [], loading } = useLoad(load, {
+  const {
+    data: sources = [],
+    failure,
+    loading,
+  } = useLoad(load, {
     onFailure: (error) => showTitledFailure("[Agent 技能] 加载其他项目技能失败:", error, "加载其他项目技能失败"),
   });
   const [chosenSlug, setChosenSlug] = useState("");
@@ -76,7 +80,11 @@ export function SkillImportDialog({ workspaceSlug, installedSkills, onClose, onI
         </DialogHeader>
         {loading && <LoadingLine>{LOADING}</LoadingLine>}
         {!loading && !source && (
-          <Placeholder>没有可导入的技能。其他项目暂无技能，或者它们都已经安装到当前项目了。</Placeholder>
+          <Placeholder>
+            {failure
+              ? "其他项目的技能没能读取，请稍后再试。"
+              : "没有可导入的技能。其他项目暂无技能，或者它们都已经安装到当前项目了。"}
+          </Placeholder>
         )}
         {source && (
           <div className="-m-1 flex min-h-0 flex-col gap-4 overflow-y-auto p-1">

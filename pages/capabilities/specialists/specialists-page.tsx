@@ -6,6 +6,7 @@ import { Button } from "../../ui/button.tsx";
 import { Badge, Card, CardFooter, CardGrid, CardText } from "../../ui/cards.tsx";
 import { Question } from "../../ui/confirm-dialog.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
+import { hasMembers } from "../mcp/mcp-entries.ts";
 import { LoadingLine, Placeholder } from "../parts/states.tsx";
 import type { StartConversation } from "../start-session.ts";
 import { SpecialistAvatar } from "./specialist-avatar.tsx";
@@ -64,7 +65,7 @@ export function SpecialistsPage({ editor, onEditorChange: setEditor, onStartConv
       )}
       {doomed && (
         <Question
-          title={`删除专员「${doomed.name}」？已经开始的对话不受影响。`}
+          title={`删除专员「${doomed.name}」？${describeDeletion(doomed)}`}
           onConfirm={() => act(deleteAgent(doomed.id)).then(() => setDoomed(undefined))}
           onCancel={() => setDoomed(undefined)}
         />
@@ -72,6 +73,10 @@ export function SpecialistsPage({ editor, onEditorChange: setEditor, onStartConv
     </>
   );
 }
+
+/** Conversations keep a copy of the specialist, but not of its servers, whose keys aren't stored there. */
+const describeDeletion = ({ mcpServers }: AgentPersona): string =>
+  hasMembers(mcpServers) ? "已经开始的对话可以继续，但用不了它自带的 MCP 了。" : "已经开始的对话不受影响。";
 
 interface SpecialistCardProps {
   agent: AgentPersona;

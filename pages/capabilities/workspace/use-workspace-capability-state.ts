@@ -27,7 +27,7 @@ export function useWorkspaceCapabilityState() {
   const [updatingSkill, setUpdatingSkill] = useState<string>();
   const [edited, setEdited] = useState<{ workspaceSlug: string; slug: string }>();
   const load = useCallback(async () => (workspaceSlug ? loadWorkspace(workspaceSlug) : undefined), [workspaceSlug]);
-  const { data, loading, update } = useLiveLoad(load, (error) =>
+  const { data, failure, loading, update } = useLiveLoad(load, (error) =>
     console.error("[Agent 技能] 加载项目配置失败:", error),
   );
 
@@ -62,6 +62,8 @@ export function useWorkspaceCapabilityState() {
     loading,
     /** False until the first load of this workspace has finished. */
     isLoaded: data !== undefined || !loading,
+    /** The error message if nothing could be loaded. */
+    problem: !data && failure ? getIpcErrorMessage(failure, "请稍后再试") : undefined,
     skills: data?.skills ?? [],
     librarySkills: data?.capabilities.librarySkills ?? [],
     defaultSkillSlugs: data?.defaultSkillSlugs ?? new Set<string>(),

@@ -1,7 +1,7 @@
 // The page for everything that a workspace provides to its sessions: skills, MCP servers and memory.
 
 import { useAtom, useSetAtom } from "jotai";
-import { ArrowLeft, Download, FolderOpen, Plus, WandSparkles } from "lucide-react";
+import { ArrowLeft, Download, FileWarning, FolderOpen, Plus, WandSparkles } from "lucide-react";
 import { startTransition, useState } from "react";
 import { toast } from "sonner";
 import { mainViewAtom, skillsTabAtom } from "../../state/navigation.ts";
@@ -95,6 +95,8 @@ export default function WorkspaceCapabilitiesPage() {
             <WorkspaceMemoryPanel workspaceSlug={workspaceSlug} search={search} />
           ) : !capabilities.isLoaded ? (
             <LoadingLine>{LOADING}</LoadingLine>
+          ) : capabilities.problem ? (
+            <EmptyState icon={<FileWarning />} title="技能与 MCP 没能读取" hint={capabilities.problem} />
           ) : (
             <Reloading loading={capabilities.loading} text={LOADING}>
               {tab === "skills" ? (

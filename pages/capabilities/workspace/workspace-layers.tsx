@@ -136,7 +136,7 @@ function ComputerUseQuestion({ capabilities, onClose }: LayerProps) {
       const { available, reason } = await pageBridge.requestComputerUsePermissions();
       const isOn = await capabilities.toggleBuiltinMcp(COMPUTER_USE_ID, true);
       onClose();
-      if (isOn && !available) toast.warning("电脑操作已启用，但还需要完成系统权限设置", { description: reason });
+      if (isOn && !available) toast.warning("电脑操作已启用，但现在还不能用", { description: reason });
     } catch (error) {
       showFailure("[Agent 技能] 启用电脑操作失败:", error, "电脑操作启用失败");
     }
@@ -151,7 +151,7 @@ function ComputerUseQuestion({ capabilities, onClose }: LayerProps) {
       onConfirm={enable}
       onCancel={onClose}
     >
-      <p>Velmora将能够查看并操作你明确允许的桌面应用，包括读取窗口内容、点击、输入和滚动。</p>
+      <p>Velmora将能够查看并操作这台电脑上的应用，包括读取窗口内容、点击、输入和滚动。</p>
       <ul className="mt-2 list-disc space-y-1 pl-5">
         <li>macOS 会请求“屏幕录制”和“辅助功能”权限。</li>
         <li>Windows 前台操作期间会接管当前桌面的鼠标和键盘。</li>

@@ -80,7 +80,7 @@ export function countMcpServers({ mcpServers, builtinMcpServers }: WorkspaceCapa
 
 function builtinMcpStatus(server: BuiltinMcpServerView): Pick<McpServerCardProps, "statusLabel" | "statusTone"> {
   if (!server.enabled) return { statusLabel: "已关闭", statusTone: "muted" };
-  return server.available
-    ? { statusLabel: "可用", statusTone: "success" }
-    : { statusLabel: "需配置", statusTone: "warning" };
+  if (server.available) return { statusLabel: "可用", statusTone: "success" };
+  // Pictures and videos only lack a provider. Nothing that the person sets makes up for a system that isn't supported.
+  return { statusLabel: server.category === "media" ? "需配置" : "不可用", statusTone: "warning" };
 }
