@@ -137,7 +137,7 @@ it("still shows which answers the person has stopped after the next message", as
   });
   await page.locator('[data-message-id="好"]').waitFor();
   await settle();
-  const marked = page.locator("[data-message-id]", { hasText: "已被用户中断" });
+  const marked = page.locator("[data-message-id]", { hasText: "在这里停止了" });
   expect(await marked.evaluateAll((rows) => rows.map((row) => row.getAttribute("data-message-id")))).toEqual([
     "写到一半",
     "没有回答",

@@ -12,6 +12,8 @@ export interface QueuedMessage extends MessageParts {
   createdAt: number;
   /** It waits until the person has the session go on, or sends it by itself. */
   isHeld?: boolean;
+  /** It waits even if the person has the session go on. */
+  isStale?: boolean;
 }
 
 type Extras = Pick<MessageParts, "fileReferenceBlock" | "attachments" | "additionalDirectories">;
@@ -36,7 +38,7 @@ export function createQueuedMessage(
 }
 
 /** Reads a message from the core's queue, with everything that it refers to. */
-export function readQueuedMessage({ input, queuedAt, isHeld }: QueuedAgentMessage): QueuedMessage {
+export function readQueuedMessage({ input, queuedAt, isHeld, isStale }: QueuedAgentMessage): QueuedMessage {
   const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
   if (rawUserMessage?.startsWith(WORKFLOW_RESULT_MARKER)) {
     const notice = rawUserMessage.slice(WORKFLOW_RESULT_MARKER.length);
@@ -49,5 +51,6 @@ export function readQueuedMessage({ input, queuedAt, isHeld }: QueuedAgentMessag
     ...createQueuedMessage(text, queueMessageId, writtenAt, quotedSelection, extras),
     ...(frame && { frame }),
     ...(isHeld && { isHeld }),
+    ...(isStale && { isStale }),
   };
 }

@@ -73,7 +73,7 @@ it("stops a reply, keeps the received text, and continues", async () => {
   await answers().getByText("一二三四五六").waitFor();
   await button("取消任务").click();
   await isRunning(false);
-  await app.page.getByText("已被用户中断").waitFor();
+  await app.page.getByText("在这里停止了").waitFor();
   expect(await answers().innerText()).toContain("一二三四");
   await say("接着来");
   await answers().getByText("第二个回答").waitFor();
@@ -84,15 +84,15 @@ it("stops a reply, keeps the received text, and continues", async () => {
   await expect.poll(async () => (await toldToModel()).join()).toContain("算了");
   await button("取消任务").click();
   await isRunning(false);
-  await app.page.locator('[data-message-role="user"]').last().getByText("已被用户中断").waitFor();
-  await answers().first().getByText("已被用户中断").waitFor();
-  expect(await answers().getByText("已被用户中断").count()).toBe(1);
+  await app.page.locator('[data-message-role="user"]').last().getByText("在这里停止了").waitFor();
+  await answers().first().getByText("在这里停止了").waitFor();
+  expect(await answers().getByText("在这里停止了").count()).toBe(1);
   // Nor does one that is the last again.
   await answers().last().getByRole("button", { name: "回退到此处" }).click();
   await button("回退").click();
   await app.page.getByText("已回退到此处").waitFor();
   await expect.poll(() => texts(people())).toEqual(["数到很多", "接着来"]);
-  expect(await app.page.getByText("已被用户中断").count()).toBe(1);
+  expect(await app.page.getByText("在这里停止了").count()).toBe(1);
 });
 
 it("a double click on the send button doesn't stop the run", async () => {
@@ -217,19 +217,23 @@ it.each([
 
 it("pauses and continues", async () => {
   const look = { text: "先看看。", tools: [{ name: "ls", args: {} }] };
-  await app.service.script(look, unfinished("先想一想。"), { text: "想好了" });
+  await app.service.script(look, unfinished("先想一想。"), { text: "想好了" }, { text: "也好了" });
   await say("慢慢来");
   await answers().getByText("先想一想").waitFor();
+  await say("还有一件");
   await button("暂停任务").click();
   await button("继续任务").waitFor();
+  // It would only wait for the paused run.
+  await button("立即发送").and(app.page.locator(":disabled")).waitFor();
   await answers().getByText("在这里暂停了").waitFor();
   const ways = ["按当前模型从此处分叉", "回退到此处", "编辑并重新发送"];
   for (const name of ways) await button(name).and(app.page.locator(":disabled")).waitFor();
   await button("继续任务").click();
   await answers().getByText("想好了").waitFor();
+  await answers().getByText("也好了").waitFor();
   await isRunning(false);
   expect(await answers().getByText("在这里暂停了").count()).toBe(0);
-  expect(await texts(people())).toEqual(["慢慢来"]);
+  expect(await texts(people())).toEqual(["慢慢来", "还有一件"]);
 });
 
 it("shows a run and its queue again after the page was reloaded", async () => {

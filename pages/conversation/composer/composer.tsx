@@ -104,12 +104,15 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
 function Queue({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const items = useAtomValue(queuedMessagesAtomFamily(sessionId));
+  const { isInterrupted } = useAtomValue(sessionAtomFamily(sessionId));
+  const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
   useFocusReturns(items.length);
   return (
     <QueuedMessageList
       items={items}
       canSendNow={useAtomValue(canSendNowAtomFamily(sessionId))}
-      interruptsCurrentTurn={useAtomValue(sessionRunningAtomFamily(sessionId)).running}
+      interruptsCurrentTurn={running}
+      isPaused={isInterrupted && !running}
       onSendNow={(id) => void sendQueuedMessageNow(store, sessionId, id)}
       onRecall={(id) => void recallQueuedMessage(store, sessionId, id)}
       onRemove={(id) => void removeQueuedMessage(store, sessionId, id)}

@@ -19,15 +19,19 @@ import { readySession } from "../session.ts";
 import { submitMessage } from "./queue.ts";
 import { isQueuePausedAtomFamily, pauseQueue } from "./queue-pause.ts";
 
-/** Whether a waiting message can be sent now: the session is ready, and the run isn't waiting for the person. */
+/**
+ * Whether a waiting message can be sent now: the session is ready, and its run is neither paused nor waiting for the
+ * person.
+ */
 export const canSendNowAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const { isLoaded, isLoading } = get(sessionHistoryAtomFamily(sessionId));
     const { running } = get(sessionRunningAtomFamily(sessionId));
+    const session = readySession(get, sessionId);
     return (
-      readySession(get, sessionId) !== undefined &&
+      session !== undefined &&
       isLoaded &&
-      (running || !isLoading) &&
+      (running || (!isLoading && !session.isInterrupted)) &&
       !get(pendingAskUserRequestsAtom).has(sessionId) &&
       !get(pendingPermissionRequestsAtom).has(sessionId) &&
       !get(pendingPlanApprovalsAtom).has(sessionId)
@@ -42,7 +46,6 @@ const canGoOnAtomFamily = sessionFamily((sessionId) =>
       get(canSendNowAtomFamily(sessionId)) &&
       !running &&
       !get(stoppedByUserAtom).has(sessionId) &&
-      !readySession(get, sessionId)?.isInterrupted &&
       !get(isQueuePausedAtomFamily(sessionId))
     );
   }),

@@ -6,8 +6,8 @@ import type { RunState } from "../../rules/run-state.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import type { TurnUsage } from "./messages/turn-blocks.ts";
 
-/** Shown below a turn if its run was stopped. */
-export const STOPPED = "已被用户中断";
+/** Shown below a turn if its run was stopped: by the person or, if it was delegated, by the agent that had asked for it. */
+export const STOPPED = "在这里停止了";
 
 export const PAUSED = "在这里暂停了";
 

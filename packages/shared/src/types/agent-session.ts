@@ -257,6 +257,8 @@ export interface QueuedAgentMessage {
    * True if the session was stopped or has failed since then. The message now waits until the person lets it continue.
    */
   isHeld?: boolean;
+  /** True if it is held since long ago. It now waits until the person sends it by itself. */
+  isStale?: boolean;
 }
 
 export interface MoveQueuedMessageInput {

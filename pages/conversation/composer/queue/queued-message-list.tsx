@@ -22,13 +22,15 @@ interface QueuedMessageListProps {
   items: readonly QueuedMessage[];
   canSendNow: boolean;
   interruptsCurrentTurn: boolean;
+  /** The messages wait for a run that the person has to have go on. */
+  isPaused?: boolean;
   onSendNow(id: string): void;
   onRecall(id: string): void;
   onRemove(id: string): void;
   onMove(sourceId: string, targetId: string, placement: Placement): void;
 }
 
-export function QueuedMessageList({ items, onMove, ...actions }: QueuedMessageListProps) {
+export function QueuedMessageList({ items, isPaused = false, onMove, ...actions }: QueuedMessageListProps) {
   const [draggedId, setDraggedId] = useState<string | null>(null);
   const [target, setTarget] = useState<{ id: string; placement: Placement } | null>(null);
   if (items.length === 0) return null;
@@ -69,7 +71,7 @@ export function QueuedMessageList({ items, onMove, ...actions }: QueuedMessageLi
     >
       <p className="px-2 pb-1 text-ink-soft text-xs">
         队列 {items.length}
-        {items.some(({ isHeld }) => isHeld) && " · 在等你：点“立即发送”，或继续这项工作"}
+        {describeWait(items, isPaused)}
       </p>
       <ul {...SINGLE_CLICKS} className="max-h-52 overflow-y-auto">
         {items.map((message, index) => (
@@ -92,6 +94,15 @@ export function QueuedMessageList({ items, onMove, ...actions }: QueuedMessageLi
       </ul>
     </section>
   );
+}
+
+function describeWait(items: readonly QueuedMessage[], isPaused: boolean): string | undefined {
+  if (isPaused) return " · 任务暂停了，继续并做完以后再发";
+  const held = items.filter(({ isHeld }) => isHeld);
+  if (held.length === 0) return undefined;
+  return held.every(({ isStale }) => isStale)
+    ? " · 在等你：点“立即发送”才会发"
+    : " · 在等你：点“立即发送”，或继续这项工作";
 }
 
 const DROP_LINE = {
@@ -138,7 +149,7 @@ function Detail({ icon, children }: { icon: ReactNode; children: string }) {
   );
 }
 
-type RowButtonsProps = Omit<QueuedMessageListProps, "items" | "onMove"> & { id: string };
+type RowButtonsProps = Omit<QueuedMessageListProps, "items" | "isPaused" | "onMove"> & { id: string };
 
 function RowButtons({ id, canSendNow, interruptsCurrentTurn, onSendNow, onRecall, onRemove }: RowButtonsProps) {
   const sendLabel = interruptsCurrentTurn ? "立即发送（打断当前执行）" : "立即发送";

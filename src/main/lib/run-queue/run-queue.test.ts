@@ -89,7 +89,7 @@ test("what a stop has held for a day isn't sent behind a newer word, and is told
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(asked(world, id)).toEqual(["user: direct", "user: agreed"]);
   const [held] = world.agent.listQueuedAgentMessages(id);
-  expect(held).toMatchObject({ isHeld: true });
+  expect(held).toMatchObject({ isHeld: true, isStale: true });
 
   world.agent.cancelAgentQueuedMessage({ sessionId: id, messageId: "wait" });
   await world.agent.submitOrEnqueueAgentMessage({ ...held!.input, dispatch: "now" }, world.page);

@@ -48,12 +48,10 @@ const idOf = (entry: QueuedAgentMessage) => entry.input.queueMessageId;
 /** After so long, a new message no longer means that those before the stop still hold. */
 const STALE_MS = 24 * 60 * 60_000;
 
+const isStale = ({ stoppedAt }: WaitingMessage) => stoppedAt !== undefined && stoppedAt < Date.now() - STALE_MS;
+
 const letGo = (entries: readonly WaitingMessage[]) =>
-  entries.map((entry) =>
-    entry.stoppedAt !== undefined && entry.stoppedAt < Date.now() - STALE_MS
-      ? entry
-      : { ...entry, isHeld: false, stoppedAt: undefined },
-  );
+  entries.map((entry) => (isStale(entry) ? entry : { ...entry, isHeld: false, stoppedAt: undefined }));
 
 export class RunQueue {
   readonly #needs: RunQueueNeeds;
@@ -116,7 +114,15 @@ export class RunQueue {
     const admittedId = dispatchingId ?? this.#needs.admittedMessageId(sessionId);
     return entries
       .filter((entry) => idOf(entry) !== admittedId)
-      .map(({ input, queuedAt, isHeld }) => ({ input: { ...input }, queuedAt, ...(isHeld && { isHeld }) }));
+      .map((entry) => {
+        const { input, queuedAt, isHeld } = entry;
+        return {
+          input: { ...input },
+          queuedAt,
+          ...(isHeld && { isHeld }),
+          ...(isStale(entry) && { isStale: true }),
+        };
+      });
   }
 
   // For the core, and for pages that ask for all sessions. If a queue can't be read, these functions only log the error.
