@@ -42,7 +42,8 @@ export const backgroundRunStatusAtomFamily = sessionFamily((sessionId) =>
       const children = get(delegationGroupStatusAtomFamily(sessionId));
       const runs = get(sessionWorkflowRunsAtom).get(sessionId) ?? [];
       const active = runs.find(({ status }) => status === "running" || status === "waiting");
-      const workflow = active ?? runs.find(({ status }) => status === "paused");
+      // Beside sessions that are running, a paused workflow would look like one that is, too.
+      const workflow = active ?? (children.running ? undefined : runs.find(({ status }) => status === "paused"));
       const running = children.running || active !== undefined;
       const paused = !running && (children.paused || workflow !== undefined);
       const waiting = active?.status === "waiting" || get(sessionStatusMapAtom).get(sessionId) === "blocked";

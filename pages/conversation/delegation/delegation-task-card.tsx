@@ -25,6 +25,8 @@ interface DelegationTaskCardProps {
   onMention?(agentId: string, name: string): void;
 }
 
+const WAITING_LABELS = { question: "需要你补充", permission: "需要权限确认", plan: "需要确认计划" };
+
 const STATE_COLORS: Partial<Record<string, string>> = {
   waiting: "text-waiting",
   running: "text-running",
@@ -74,7 +76,7 @@ export default memo(function DelegationTaskCard({ session, onMention }: Delegati
           >
             {state === "running" && <Spinner />}
             {state === "completed" && <Check className="size-3.5" />}
-            {waitingFor ? (waitingFor === "question" ? "需要你补充" : "需要权限确认") : STATUS_LABELS[status]}
+            {waitingFor ? WAITING_LABELS[waitingFor] : STATUS_LABELS[status]}
           </span>
         </header>
         <div className="flex flex-col gap-1.5 text-ink-soft text-xs">
@@ -109,7 +111,7 @@ export default memo(function DelegationTaskCard({ session, onMention }: Delegati
         </Button>
         {isRunning ? (
           <Button variant="ghost" size="sm" onClick={() => void stop()}>
-            暂停接收
+            停止任务
           </Button>
         ) : (
           <Button variant="ghost" size="sm" onClick={() => specialistId && onMention?.(specialistId, name)}>

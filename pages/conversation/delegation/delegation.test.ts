@@ -28,7 +28,7 @@ test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
   [[], true, "正在运行 · 子工作执行中", 5],
   [[], false, "任务已暂停", 5],
   [["paused", "waiting"], false, "正在运行 · 等待你回应 · 周报 · 第 1 步", 101],
-  [["paused"], true, "正在运行 · 子工作执行中 · 周报 · 第 0 步", 100],
+  [["paused"], true, "正在运行 · 子工作执行中", 5],
   [["completed", "paused"], false, "任务已暂停 · 周报 · 第 1 步", 101],
 ])(
   "with workflow runs %j and a delegated session (running: %s), the status is %s",
