@@ -204,7 +204,7 @@ function RecoveryHelpLink({ failure }: { failure: Failure }) {
       <DialogContent>
         <DialogHeader>
           <DialogTitle>恢复工作</DialogTitle>
-          <DialogDescription>先修复对应配置，再回到当前对话重试。</DialogDescription>
+          <DialogDescription>按出错的原因处理，再回到当前对话重试。</DialogDescription>
         </DialogHeader>
         <div className="flex flex-col gap-3 text-sm leading-6">
           {advice.map((paragraph) => (

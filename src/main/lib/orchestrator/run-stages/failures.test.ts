@@ -36,7 +36,7 @@ test.each([
   ["磁盘空间不足，请先腾出一些空间", "磁盘空间不足，请先腾出一些空间"],
   ["模型配置有误（models.json）：…", "模型配置有误（models.json）：…"],
   ["登录已失效，请重新登录", "退出这个账号，再重新登录"],
-  ["fetch failed", "请检查登录状态"],
+  ["fetch failed", "暂时无法连接个人服务"],
 ])("a refused connection to the model is told with the way out: %s", (refusal, text) => {
   expect(preflightErrors.notAuthorized(new Error(refusal)).message).toContain(text);
 });

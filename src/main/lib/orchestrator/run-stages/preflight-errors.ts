@@ -3,6 +3,7 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { TypedError, TypedErrorAction } from "@velmora/shared/types/typed-error.ts";
 import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { FULL_DISK_TEXT } from "@velmora/shared/utils/errors/full-disk.ts";
 import { sayModelIsGone } from "@velmora/shared/utils/errors/model-refusal.ts";
 import {
@@ -55,7 +56,7 @@ export const preflightErrors = {
     problem(
       "channel_not_found",
       "渠道不存在",
-      "这项工作使用的模型渠道已被删除或不可用，请在设置中重新选择。",
+      "这项工作使用的模型渠道已被删除或不可用，请重新选择模型。",
       CHOOSE_MODEL,
     ),
   ownModelRetired: () =>
@@ -109,7 +110,8 @@ export function enterpriseSeatError(error: unknown): TypedError | null {
 /** What the person can do about the refusal. Some refusals of the service say so themselves. */
 function wayOutOf(refusal: string): string {
   if (refusal === FULL_DISK_TEXT || refusal.startsWith("模型配置有误")) return refusal;
+  if (isTransientNetworkError(refusal)) return "暂时无法连接个人服务。请稍后再试；还是不行，就退出Velmora再打开。";
   return refusal.includes("登录已失效")
     ? "登录已失效。请从左下角的账户菜单退出这个账号，再重新登录，工作都会保留。"
-    : "请检查登录状态，或在设置中重新连接Velmora云模型。";
+    : "请检查登录状态，再试一次。";
 }
