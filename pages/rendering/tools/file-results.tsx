@@ -4,21 +4,23 @@ import { uiCopy } from "../../rules/ui-copy.ts";
 import { FileIcon } from "../chips/file-icon.tsx";
 import { MarkedText } from "../marked-text.tsx";
 import { CollapsibleOutput } from "./collapsible-output.tsx";
-import { type GrepGroup, highlightPattern, parseGrepOutput } from "./grep-output.ts";
+import { type GrepGroup, highlightPattern, parseGrepOutput, takeOffRemark } from "./grep-output.ts";
 import { ErrorBlock, PlainOutput, RESULT_TEXT, type ToolResultProps } from "./result-blocks.tsx";
 import { readText } from "./tool-input.ts";
 
 const filesCount = (count: number) => `${count} 个${uiCopy.dataFile}`;
+const atLeast = (isCut: boolean) => (isCut ? "至少 " : "");
 
 export function GrepResultView({ input, result, isError }: ToolResultProps) {
   if (isError) return <ErrorBlock text={result} />;
   const groups = parseGrepOutput(result);
   if (!groups) return <PlainOutput text={result} />;
   const matches = groups.reduce((count, group) => count + group.matches.length, 0);
+  const { isCut } = takeOffRemark(result);
   const pattern = readText(input, "pattern") ?? "";
   return (
     <>
-      <ResultHeading>{`${matches} 个匹配，${filesCount(groups.length)}`}</ResultHeading>
+      <ResultHeading>{`${atLeast(isCut)}${matches} 个匹配，${filesCount(groups.length)}`}</ResultHeading>
       <CollapsibleOutput
         content={result}
         render={(shown) =>
@@ -62,11 +64,16 @@ const listed = (text: string) => text.split("\n").filter(Boolean);
 export function GlobResultView({ result, isError }: ToolResultProps) {
   if (isError) return <ErrorBlock text={result} />;
   if (NOTHING_LISTED.test(result)) return <ResultHeading>{filesCount(0)}</ResultHeading>;
+  const { list, isCut } = takeOffRemark(result);
+  const entries = listed(list);
+  const hasFolders = entries.some((path) => path.endsWith("/"));
   return (
     <>
-      <ResultHeading>{filesCount(listed(result).length)}</ResultHeading>
+      <ResultHeading>
+        {atLeast(isCut) + (hasFolders ? `${entries.length} 个文件和文件夹` : filesCount(entries.length))}
+      </ResultHeading>
       <CollapsibleOutput
-        content={result}
+        content={list}
         previewLines={20}
         render={(shown) =>
           listed(shown).map((path, index) => (

@@ -12,6 +12,15 @@ export interface GrepGroup {
   matches: GrepMatch[];
 }
 
+/** The tool's own remark below a list that isn't complete. */
+const CUT_REMARK = /\n+\[[^\n]*\blimit reached\b[^\n]*\]\s*$/;
+
+/** Takes off the remark, which is no entry of the list. With it, the number of entries is only a lower limit. */
+export function takeOffRemark(text: string): { list: string; isCut: boolean } {
+  const list = text.replace(CUT_REMARK, "");
+  return { list, isCut: list !== text };
+}
+
 /** Returns null if no line is a match. */
 export function parseGrepOutput(text: string): GrepGroup[] | null {
   const groups = new Map<string, GrepMatch[]>();

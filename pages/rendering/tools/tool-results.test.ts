@@ -2,7 +2,7 @@ import { parseDiffFromFile } from "@pierre/diffs";
 import { describe, expect, it } from "vitest";
 import { classifyOutputLine, readAsTerminal } from "./bash-result.tsx";
 import { locateEditLine, shiftDiffLines } from "./edit-diff.ts";
-import { highlightPattern, parseGrepOutput } from "./grep-output.ts";
+import { highlightPattern, parseGrepOutput, takeOffRemark } from "./grep-output.ts";
 import { parseJsonObjectRows } from "./key-value-rows.ts";
 import { buildReadViewContent, getEditStartLine, getReadStartLine, parseNumberedReadOutput } from "./numbered-lines.ts";
 import { parseWebSearchResults } from "./search-results.ts";
@@ -60,6 +60,12 @@ describe("search matches", () => {
       { file: "src/b.ts", matches: [{ file: "src/b.ts", line: 1, content: "" }] },
     ]);
     expect(parseGrepOutput("No matches found")).toBeNull();
+  });
+
+  it("aren't counted with the remark that there are more", () => {
+    const remark = "[100 results limit reached. Use limit=200 for more, or refine pattern]";
+    expect(takeOffRemark(`a.md\nb/[1].md\n\n${remark}`)).toEqual({ list: "a.md\nb/[1].md", isCut: true });
+    expect(takeOffRemark("a.md\nb/[1].md")).toEqual({ list: "a.md\nb/[1].md", isCut: false });
   });
 
   const marked = (text: string, pattern: string) =>
