@@ -42,7 +42,12 @@ interface PlanChoice {
 }
 
 const PLAN_APPROVAL_CHOICES: readonly PlanChoice[] = [
-  { action: "approve_bypass", label: "批准并完全自动执行", description: "后续工具调用全部自动允许", icon: Zap },
+  {
+    action: "approve_bypass",
+    label: "批准并完全自动执行",
+    description: "后续操作自动允许，少数重要的仍会问你",
+    icon: Zap,
+  },
   { action: "deny", label: "拒绝计划", description: uiCopy.denyPlanDescription, icon: X },
   { action: "feedback", label: "提供修改意见", description: uiCopy.planFeedbackDescription, icon: MessageSquarePlus },
 ];

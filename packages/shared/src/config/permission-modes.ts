@@ -15,8 +15,12 @@ export interface PermissionModeConfig {
 }
 
 export const VELMORA_PERMISSION_MODE_CONFIG: Record<VelmoraPermissionMode, PermissionModeConfig> = {
-  bypassPermissions: { sdkMode: "bypassPermissions", label: "完全自动", description: "所有工具调用自动允许" },
-  plan: { sdkMode: "plan", label: "计划模式", description: "仅规划不执行，查看工具使用计划" },
+  bypassPermissions: {
+    sdkMode: "bypassPermissions",
+    label: "完全自动",
+    description: "操作自动允许，少数重要的仍会问你",
+  },
+  plan: { sdkMode: "plan", label: "计划模式", description: "先查资料、写计划，你批准后才动手；MCP 工具照常可用" },
 };
 
 export function isVelmoraPermissionMode(mode: unknown): mode is VelmoraPermissionMode {

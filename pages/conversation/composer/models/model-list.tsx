@@ -81,7 +81,7 @@ function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
     );
   return (
     <section ref={section} aria-label="个人Velmora云模型" onKeyDown={moveBetweenModels}>
-      <p className="px-2 text-ink-soft text-xs">使用个人额度 · 按实际用量计费</p>
+      <p className="px-2 text-ink-soft text-xs">按实际用量使用个人额度，没有标价的模型不扣</p>
       {/* biome-ignore lint/a11y/useSemanticElements: contains buttons, not form fields */}
       <div role="group" aria-label="模型系列" className="flex flex-wrap gap-1 px-1 pt-2 pb-1">
         {[[ALL, "全部"], ...families].map(([key = ALL, label]) => (
