@@ -69,7 +69,7 @@ export const uiCopy = {
   // files
   quoteSelection: "为Velmora引用",
   untitledSession: "Velmora工作",
-  noPreview: "当前工作没有可预览的文件",
+  noPreview: "现在没有打开的文件",
   previewBeside: "切换为侧边分屏（保留工作 Tab，文件预览移到右侧）",
   previewLoading: "正在读取…",
 

@@ -6,7 +6,9 @@ import { DraftNote } from "../../drafts/draft-note.tsx";
 import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { MessageParts } from "../../rules/message-parts.ts";
+import { getPlatformCopy } from "../../rules/platform.ts";
 import { Button } from "../../ui/button.tsx";
+import { sendWithCmdEnterAtom } from "../../window/shortcut-registry.ts";
 import { returnFocusToComposer } from "../composer/composer-input.ts";
 import { RichTextInput } from "../composer/input/rich-text-input.tsx";
 import { useInputPlaces } from "../composer/input-places.ts";
@@ -31,6 +33,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
   const [failure, setFailure] = useState("");
   const { text, quotedSelection: quote } = edited;
   const mayTry = !isSending && !isBusy;
+  const sendKey = useAtomValue(sendWithCmdEnterAtom) ? `${getPlatformCopy().modifierKey}Enter` : "Enter";
   useEffect(() => () => returnFocusToComposer(), []);
   const leave = () => {
     draft.end();
@@ -81,7 +84,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
         className="rounded-md border border-line bg-raised focus-within:border-ink-soft/50 [&_.ProseMirror]:min-h-12!"
       />
       <p className="text-ink-soft text-xs leading-5">
-        按 Enter 发送：从这条消息重新执行，它后面的对话会从这项工作里删除，无法恢复；已有文件和外部操作不会撤销。
+        按 {sendKey} 发送：从这条消息重新执行，它后面的对话会从这项工作里删除，无法恢复；已有文件和外部操作不会撤销。
       </p>
       {failure && (
         <p role="alert" className="text-danger text-xs leading-5">

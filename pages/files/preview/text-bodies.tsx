@@ -1,7 +1,8 @@
 // Shows files as text: in the code viewer, as a comparison with the committed version, or in a plain text field for
 // editing.
 import { useAtomValue } from "jotai";
-import { type KeyboardEvent, lazy, useEffect, useRef } from "react";
+import { type KeyboardEvent, lazy, useEffect, useRef, useState } from "react";
+import { parentDirectory } from "../../rules/paths.ts";
 import { diffViewModeAtom } from "../../state/layout.ts";
 import type { PreviewContentEntry } from "../preview-contents.ts";
 import { MAX_PREVIEW_TEXT_CHARS } from "./preview-kind.ts";
@@ -56,10 +57,25 @@ export function ChangesBody({ name, entry }: { name: string; entry: PreviewConte
     <PreviewNote>
       <p className="text-ink">文件过大，无法显示差异对比</p>
       {!isTooLarge && <p className="text-xs">{`旧文件 ${grouped(oldLines)} 行，新文件 ${grouped(newLines)} 行`}</p>}
-      <p className="text-xs">
-        请使用命令行 <code className="rounded bg-hover px-1 py-0.5 font-mono">git diff</code> 查看
-      </p>
+      {entry.resolvedPath && <GitAdvice folder={parentDirectory(entry.resolvedPath)} />}
     </PreviewNote>
+  );
+}
+
+/** Most people's folders aren't repositories. */
+function GitAdvice({ folder }: { folder: string }) {
+  const [isInGit, setInGit] = useState(false);
+  useEffect(() => {
+    pageBridge.getGitRepoStatus(folder).then(
+      (status) => setInGit(status?.isRepo === true),
+      () => {},
+    );
+  }, [folder]);
+  if (!isInGit) return null;
+  return (
+    <p className="text-xs">
+      请使用命令行 <code className="rounded bg-hover px-1 py-0.5 font-mono">git diff</code> 查看
+    </p>
   );
 }
 

@@ -9,7 +9,7 @@ import { type PreviewedFile, toTextEntry } from "./load-preview.ts";
 import { getPreviewKind } from "./preview-kind.ts";
 import { type PreviewContent, refreshPreviews } from "./use-preview-content.ts";
 
-export const SAVE_FAILURE = "保存失败：没有写入权限或文件不存在";
+export const SAVE_FAILURE = "保存失败：文件不在了、不能写入，或磁盘已满";
 
 export interface PreviewEditing extends EditorView {
   editor: DraftEditor;

@@ -162,7 +162,7 @@ function PaletteBody({ leave }: { leave(): void }) {
           <p className="px-3 py-6 text-center text-ink-soft text-sm">
             {content.hasSearched
               ? "工作里的内容也翻查过了，没有找到。换个关键词，或让Velmora按你的描述找。"
-              : "没有找到匹配项。换个关键词，或查找工作里的内容。"}
+              : `没有找到匹配项。换个关键词${canSearch ? "，或查找工作里的内容" : "试试"}。`}
           </p>
         )}
       </div>
