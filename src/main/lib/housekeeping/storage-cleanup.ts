@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@velmora/shared/types/storage.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { listMemory } from "../sessions/session-memory.ts";
+import { listMemory, usersOfMemories } from "../sessions/session-memory.ts";
 import { getSetting } from "../settings/settings-service.ts";
 import { aloneWithOrphans, listHeldTempFolders } from "../storage/cleanup-guards.ts";
 import { getAgentSessionMessagesPath, getSdkConfigDir } from "../storage/config-paths.ts";
@@ -155,14 +155,12 @@ async function cleanupArchivedSessions(
   // What a paused run has done so far is still needed.
   const isDue = ({ id, archived, updatedAt, durablePending }: AgentSessionMeta) =>
     archived && !durablePending && updatedAt <= cutoff && isFolderName(id);
-  const listSessions = () => store.readAgentSessionIndex().sessions;
-  const listDue = () => listSessions().filter(isDue);
+  const listDue = () => store.readAgentSessionIndex().sessions.filter(isDue);
+  // Once for all, since the old works of many years come by at each start.
+  const users = usersOfMemories(store.readAgentSessionIndex().sessions);
   for (const session of listDue()) {
     const { id, sdkSessionId } = session;
-    const { runs, files } = listMemory(
-      session,
-      listSessions().filter((other) => other.id !== id),
-    );
+    const { runs, files } = listMemory(session, users);
     const history = isFolderName(sdkSessionId) ? [join(getSdkConfigDir(), "file-history", sdkSessionId)] : [];
     const leftovers = [];
     for (const path of [getAgentSessionMessagesPath(id), runs, ...files, ...history]) {
