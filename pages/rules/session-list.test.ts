@@ -71,6 +71,8 @@ describe("the groups of the list", () => {
 
   it("shows archived sessions separately", () => {
     expect(group("", true)).toEqual([["Plans", 1, ["archived"]]]);
+    const [plans, quiet] = groupSessionsByWorkspace({ sessions, workspaces, filter: "", archived: false });
+    expect([plans!.hidesArchived, quiet!.hidesArchived]).toEqual([true, false]);
   });
 });
 

@@ -31,9 +31,11 @@ export interface SessionGroup {
   entries: SessionEntry[];
   /** Includes the sub-sessions. */
   count: number;
+  /** Whether the workspace has sessions that this list leaves out because they are archived. */
+  hidesArchived: boolean;
 }
 
-interface GroupingInput {
+export interface GroupingInput {
   sessions: AgentSessionMeta[];
   workspaces: Pick<AgentWorkspace, "id" | "name">[];
   filter: string;
@@ -59,9 +61,10 @@ export function groupSessionsByWorkspace({ sessions, workspaces, filter, archive
   const byWorkspace = Map.groupBy(matches, ({ workspaceId }) =>
     workspaceId && workspacesById.has(workspaceId) ? workspaceId : TEMPORARY_GROUP_ID,
   );
+  const withArchived = new Set(archived ? [] : sessions.map((session) => session.archived && session.workspaceId));
   const makeGroup = (id: string, name: string): SessionGroup => {
     const own = byWorkspace.get(id) ?? [];
-    return { id, name, entries: nestSubSessions(own), count: own.length };
+    return { id, name, entries: nestSubSessions(own), count: own.length, hidesArchived: withArchived.has(id) };
   };
   const groups = workspaces
     .map(({ id, name }) => makeGroup(id, name))

@@ -5,6 +5,7 @@ import { ArrowLeft, ChevronDown, FolderCog, Search, SquarePen, TextSearch, X } f
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { createSessionAtom } from "../../conversation/create-session.ts";
 import {
+  type GroupingInput,
   groupSessionsByWorkspace,
   listPinnedSessions,
   shownEntries,
@@ -222,7 +223,9 @@ export function SessionList() {
                   />
                 ))}
                 {isReady && groups.length === 0 && (
-                  <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
+                  <p className="px-3 py-10 text-center text-ink-soft">
+                    {emptyText({ sessions, workspaces, filter }, isArchived)}
+                  </p>
                 )}
                 {canSearchContent && (
                   <Button variant="outline" size="sm" className="mx-2 mt-1" onClick={() => searchContent(filter)}>
@@ -299,9 +302,13 @@ function useIdSet() {
   return { ids, toggle, remove };
 }
 
-function emptyText(filter: string, isArchived: boolean): string {
-  if (filter.trim()) return "没有找到这项工作";
-  return isArchived ? "还没有归档的工作" : "从一项新工作开始";
+/** Old sessions are archived by themselves, so the one that the person looks for may be there. */
+function emptyText(list: Omit<GroupingInput, "archived">, isArchived: boolean): string {
+  if (!list.filter.trim()) return isArchived ? "还没有归档的工作" : "从一项新工作开始";
+  const elsewhere = groupSessionsByWorkspace({ ...list, archived: !isArchived });
+  const count = elsewhere.reduce((sum, group) => sum + group.count, 0);
+  if (count === 0) return "没有找到这项工作";
+  return isArchived ? `归档里没有，其他工作里有 ${count} 项` : `这里没有，已归档的工作里有 ${count} 项`;
 }
 
 interface ScopeMenuProps {

@@ -63,7 +63,9 @@ export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroup
         )}
       </div>
       {!isCollapsed && group.entries.length === 0 && (
-        <p className="flex h-7 items-center pl-6.5 text-ink-soft text-xs">还没有工作</p>
+        <p className="flex h-7 items-center pl-6.5 text-ink-soft text-xs">
+          {group.hidesArchived ? "工作都已归档" : "还没有工作"}
+        </p>
       )}
       {!isCollapsed &&
         entries.map(({ session, children }) => {
