@@ -156,7 +156,7 @@ story("after the credit is used up: an order, a gift code and an invitation", as
   await lin.say("还能用吗");
   await sees(app, "可在 models.json 中调高 credit_cny，再重试。");
   await fromAccountMenu(app, "查看账单");
-  await press(app, "查看充值订单与退款说明 ›");
+  await press(app, "查看额度说明 ›");
   await sees(app, "可在 models.json 中调高 credit_cny。");
   expect(await lin.button("创建充值订单").isDisabled()).toBe(true);
   await moment("recharge-closed");

@@ -16,7 +16,7 @@ export function BillsPanel({ account: { snapshot, busy, run } }: AccountPanelPro
   const [revision, setRevision] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each revision
   useEffect(() => void run({ action: "quota" }), [run, revision]);
-  const quota = snapshot?.quota;
+  const { quota, payments } = snapshot ?? {};
   return (
     <Tabs defaultValue="bills" className="flex flex-col gap-4">
       <div className="flex items-center justify-between gap-4">
@@ -46,7 +46,7 @@ export function BillsPanel({ account: { snapshot, busy, run } }: AccountPanelPro
           <p className="mt-2 text-ink-soft text-xs">没有标价的模型记为 ¥0.00，实际花费以模型服务商的账单为准。</p>
         )}
         <Button variant="link" className="mt-2 px-0" onClick={() => setSection("recharge")}>
-          查看充值订单与退款说明 ›
+          {payments?.config?.enabled || payments?.orders?.length ? "查看充值订单与退款说明 ›" : "查看额度说明 ›"}
         </Button>
       </TabsContent>
       <TabsContent value="tokens">

@@ -41,7 +41,7 @@ export function FeishuSessionMirrorPanel({ bots }: { bots: readonly Bot[] }) {
   return (
     <SettingsSection
       title="把工作送到飞书"
-      description="开启后，每个新的Velmora工作会创建一个仅包含你和指定的消息伙伴的飞书群，并把输出同步到群内卡片，同时默认阻止电脑自动休眠，方便你脱离电脑在飞书上继续完成工作。"
+      description="开启后，每个新的Velmora工作会创建一个仅包含你和指定的消息伙伴的飞书群，并把输出同步到群内卡片，同时尽量不让电脑自动休眠，方便你脱离电脑在飞书上继续完成工作。"
     >
       <SettingsCard>
         <SettingsSelectField

@@ -124,7 +124,7 @@ function PairingCode({ address }: { address: string | undefined }) {
     );
   return (
     <SettingsSection
-      title={isLocal ? "手机还打不开" : "用手机扫描"}
+      title={isLocal ? "配对链接" : "用手机扫描"}
       description={`${isLocal ? "链接" : "二维码"}相当于这台电脑的钥匙，请只给自己用。`}
     >
       {isLocal && (

@@ -10,7 +10,7 @@ import type { EnvironmentRow } from "./environment-parts.tsx";
 
 const NOT_READY = "尚未准备好";
 
-/** Velmora runs on a Node.js of its own, so both tools are for the person's own projects and servers. */
+/** Velmora runs on a Node.js of its own, and only on Windows needs what comes with Git. */
 export function describeSupport(result: EnvironmentCheckResult | null): EnvironmentRow[] {
   const { nodejs, git } = result ?? {};
   const describe = (
@@ -20,7 +20,7 @@ export function describeSupport(result: EnvironmentCheckResult | null): Environm
     isUsable
       ? { status: "success" }
       : result
-        ? { status: "warning", statusText: tool?.installed ? `v${tool.version ?? "?"}（版本过低）` : "未安装（可选）" }
+        ? { status: "warning", statusText: tool?.installed ? `v${tool.version ?? "?"}（版本过低）` : "未安装" }
         : { status: "checking" };
   return [
     {
@@ -34,7 +34,10 @@ export function describeSupport(result: EnvironmentCheckResult | null): Environm
       name: "Git",
       ...describe(git, git?.meetsRequirement),
       version: git?.version,
-      requirement: "可选 · 项目用 Git 管理时才需要，版本 >= 2.0",
+      requirement:
+        result?.platform === "win32"
+          ? "自带 Git Bash，Velmora用它执行命令；有 WSL 时可以不装，版本 >= 2.0"
+          : "可选 · 项目用 Git 管理时才需要，版本 >= 2.0",
       action: { type: "openExternal", url: git?.downloadUrl || DOWNLOAD_PAGES.git },
     },
   ];

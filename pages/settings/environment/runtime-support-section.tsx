@@ -21,7 +21,7 @@ export function RuntimeSupportSection() {
   return (
     <SettingsSection
       title={uiCopy.environmentTitle}
-      description="Velmora自带运行所需的 Node.js，下面两项可以不装"
+      description="Velmora自带运行所需的 Node.js，下面两项按需安装"
       action={<CheckButton isChecking={isChecking} onClick={() => run(check)} />}
     >
       <SettingsCard>

@@ -92,7 +92,10 @@ function MemorySwitches({ state, memory: { busy, send } }: { state: PersonalMemo
             onChange={(on) => send({ action: "memory-settings", revision, enabled: on })}
           />
         </PreferenceField>
-        <PreferenceField label="自动学习" description="从你的交代中保留稳定信息，信息变化时及时更新。">
+        <PreferenceField
+          label="自动学习"
+          description="由云端服务从你的交代中整理稳定的信息，有变化时更新。本机服务不提供。"
+        >
           <Switch
             label="自动学习"
             on={automatic}

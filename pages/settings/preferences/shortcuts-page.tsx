@@ -26,6 +26,7 @@ const NO_GLOBAL_HINT = "这台电脑的桌面不支持在Velmora窗口外使用�
 const OWN_WORDS: Record<string, Partial<Pick<ShortcutDefinition, "name" | "description">>> = {
   "new-session": { name: "新建工作", description: "在当前项目中创建一项新工作" },
   "close-tab": { description: "关闭当前工作或预览标签" },
+  "global-search": { description: "查找工作、成果与偏好" },
   "clear-context": { name: "打开工作查找面板", description: "查找工作、成果与偏好，也可以直接改开关。" },
 };
 
