@@ -28,15 +28,18 @@ interface ProcessGroupProps {
   renderBlock(item: IndexedBlock): ReactNode;
 }
 
-export function ProcessGroup({ items, expansionKey, isPast, isLast, renderBlock, ...group }: ProcessGroupProps) {
+export function ProcessGroup({ expansionKey, isPast, isLast, renderBlock, ...group }: ProcessGroupProps) {
   const [isExpanded, setExpanded] = useProcessExpansion(expansionKey);
   const findResult = useToolResults();
   const { stopScroll } = useMessageList();
+  // Some models hide what they think.
+  const items = group.items.filter(({ block }) => block.type !== "thinking" || block.thinking);
   const blocks = items.map(({ block }) => block);
   const isStreaming =
     group.isStreaming && !(isPast && blocks.every((block) => block.type !== "tool_use" || findResult(block.id)));
   // While the turn is live, failures aren't counted, because the agent may still correct them.
   const failures = isStreaming ? 0 : countFailures(blocks, findResult);
+  if (!isStreaming && items.length === 0) return null;
   const toggle = () => {
     // Stops following the end of the list, so that the group expands downwards and the reader's position stays the
     // same.
@@ -128,8 +131,6 @@ function GroupContent({ items, isStreaming, isLast, renderBlock }: GroupContentP
   const runs: IndexedBlock[][] = [];
   for (const item of items) {
     const run = runs.at(-1);
-    // Some models hide what they think.
-    if (item.block.type === "thinking" && !item.block.thinking) continue;
     if (run && item.block.type in CARDS && run[0]!.block.type === item.block.type) run.push(item);
     else runs.push([item]);
   }

@@ -73,7 +73,7 @@ function TurnText({ text, isLive }: { text: string; isLive: boolean }) {
 function Thinking({ text, isLive }: { text: string; isLive: boolean }) {
   const { displayedContent } = useSmoothStreamingText({ content: text, isStreaming: isLive });
   return (
-    <div data-agent-thinking-block="" className="px-2 py-1">
+    <div data-agent-thinking-block="">
       <div data-agent-thinking-content="" className="text-ink-soft [&_*]:font-normal">
         <MessageMarkdown text={displayedContent} className="text-[0.87em]" />
       </div>
