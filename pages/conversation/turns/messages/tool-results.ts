@@ -8,7 +8,15 @@ import type {
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
-import { HALTED, isHalted, MCP_FAILURE, PLAN_APPROVED, wishForPlan } from "@velmora/shared/utils/tool-results.ts";
+import {
+  endsWithSearch,
+  HALTED,
+  isHalted,
+  isWithoutMatch,
+  MCP_FAILURE,
+  PLAN_APPROVED,
+  wishForPlan,
+} from "@velmora/shared/utils/tool-results.ts";
 import { createContext, use, useMemo, useRef } from "react";
 import { sameMap } from "../../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
@@ -35,15 +43,9 @@ export function hasFailed(call: ToolUseBlock, result: ToolResult | undefined): b
   return !isHalted(result.text ?? "") && !hasFoundNothing(call, result);
 }
 
-const QUOTED = /'[^']*'|"(?:\\.|[^"\\])*"/g;
-/** After "&&" it wouldn't be known which of the two commands has ended so. */
-const ENDS_WITH_SEARCH = /(?:^|[\n;|])\s*(?:[ef]?grep|rg)\s[^\n;|&]*$/;
-
 /** A search in files that finds nothing ends like a failure, but that is its answer. */
-export function hasFoundNothing({ name, input }: ToolUseBlock, { text = "" }: ToolResult): boolean {
-  if (name !== "Bash" || !/\bexited with code 1\s*$/.test(text)) return false;
-  return ENDS_WITH_SEARCH.test(String(input.command).replace(QUOTED, "").replaceAll("2>&1", "").trim());
-}
+export const hasFoundNothing = (call: ToolUseBlock, { text = "" }: ToolResult): boolean =>
+  isWithoutMatch(text) && endsWithSearch(call);
 
 /** What a delegated agent has used. This is reported separately from its result. */
 export interface SubagentUsage {

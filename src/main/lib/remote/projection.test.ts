@@ -57,6 +57,15 @@ test("a step that was stopped hasn't failed, and the phone says that the task wa
   ]);
 });
 
+test("a search that has found nothing hasn't failed", () => {
+  const found = (command: string) =>
+    projectTranscript([
+      line("assistant", "a", [{ type: "tool_use", id: "t", name: "Bash", input: { command } }]),
+      line("user", "r", [ended("t", "Command exited with code 1")]),
+    ]);
+  expect([found("grep 丙 名单.csv"), found("false")]).toMatchObject([[{ isError: false }], [{ isError: true }]]);
+});
+
 test("the phone shows what is saved in the personal memory", () => {
   const call: ContentBlock = { type: "tool_use", id: "m", name: "memory_write", input: { content: "对花生过敏" } };
   expect(projectTranscript([line("assistant", "a", [call])])).toMatchObject([{ summary: "对花生过敏" }]);
