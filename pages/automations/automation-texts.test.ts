@@ -16,7 +16,7 @@ test.each<[Partial<Automation>, string]>([
 const LATER = new Date(2100, 1, 2, 5).getTime();
 test.each<[Partial<Automation>, string]>([
   [{ nextRunAt: LATER }, "下次 2100/02/02 05:00"],
-  [{ nextRunAt: 1 }, "下次 即将开始"],
+  [{ nextRunAt: 1 }, "即将开始"],
   [{ nextRunAt: 1, openRun: { runAt: 1, sessionId: "s" } }, "正在运行"],
   [{ nextRunAt: LATER, openRun: { runAt: 1, sessionId: "s", isTrial: true } }, "正在运行 · 下次 2100/02/02 05:00"],
 ])("of a task with %j, the list says: %s", (times, text) => {

@@ -29,20 +29,23 @@ export function formatAutomationStatus(automation: Automation): string {
   const { active, openRun, nextRunAt = 0 } = automation;
   const isDue = active && nextRunAt <= Date.now();
   if (openRun && isDue) return RUNNING;
-  const plan = active
-    ? `下次 ${describeNextRun(automation)}`
-    : isCompleted(automation)
-      ? "已完成"
-      : describePause(automation);
+  const plan = describePlan(automation);
   return openRun ? `${RUNNING} · ${plan}` : plan;
 }
 
+function describePlan(automation: Automation): string {
+  if (!automation.active) return isCompleted(automation) ? "已完成" : describePause(automation);
+  const next = describeNextRun(automation);
+  return next === SOON ? next : `下次 ${next}`;
+}
+
 const RUNNING = "正在运行";
+const SOON = "即将开始";
 
 /** The time of the next run isn't known until the present one has ended. One that is due may still have to wait. */
 export function describeNextRun({ openRun, nextRunAt }: Automation): string {
   if (!nextRunAt || nextRunAt > Date.now()) return formatAutomationTime(nextRunAt);
-  return openRun ? RUNNING : "即将开始";
+  return openRun ? RUNNING : SOON;
 }
 
 export function describePause(task: Automation): string {
