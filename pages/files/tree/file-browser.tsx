@@ -1,6 +1,7 @@
 // A tree of files and folders. It only lists open folders and only renders visible rows. The parent has to be an
 // element with `data-scroll-area`.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
 import { fileRevealRequestAtom, recentlyChangedFilesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -161,7 +162,9 @@ function useTreeModel(roots: FileTreeRoot[], access: FileAccess, { filterEntry }
   return model;
 }
 
+/** A computer that is away would let the whole tree wait, so nothing is looked for on others. */
 async function exists(path: string): Promise<boolean> {
+  if (isNetworkPath(path)) return true;
   const { directories, files } = await pageBridge.checkPathsType([path]);
   return directories.length + files.length > 0;
 }
