@@ -34,6 +34,16 @@ test("a single run that is tried before its time still comes", () => {
   expect(record(scheduledAt)).toMatchObject({ active: false, completedAt: seen.now });
 });
 
+test("a trial that lasts beyond the planned time doesn't stand for the planned run", () => {
+  const { store, seen, create, task } = openAutomations();
+  const id = create({ scheduleType: "daily", timeOfDay: "10:05" });
+  const planned = task(id).nextRunAt!;
+  const run = { runAt: seen.now, sessionId: "s", status: "success", isTrial: true } as const;
+  seen.now = planned + MINUTE;
+  expect(store.appendRun(id, run)).toMatchObject({ nextRunAt: planned });
+  expect(store.appendRun(id, { ...run, runAt: seen.now, isTrial: undefined })?.nextRunAt).toBeGreaterThan(seen.now);
+});
+
 test("a single run that fails doesn't complete its task", () => {
   const { store, seen, create } = openAutomations();
   const id = create({ scheduleType: "once", scheduledAt: seen.now });

@@ -187,11 +187,21 @@ function recordRun(automation: Automation, run: AutomationRun, now: number): voi
   const limit = (isOnce ? 1 : automation.maxRuns) ?? Number.POSITIVE_INFINITY;
   // A person can run a completed task once more. That isn't "2 of 1 runs".
   const runCount = Math.min((automation.runCount ?? 0) + (isTrial ? 0 : 1), limit);
-  Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: computeNextRunAt(automation, now) });
+  const nextRunAt = staysDue(automation, run, now) ? automation.nextRunAt : computeNextRunAt(automation, now);
+  Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt });
   if (isTrial || runCount < limit) return;
   // A single run that has failed leaves its task undone.
   Object.assign(automation, { active: false, completedAt: isOnce && run.status === "error" ? undefined : now });
   console.log(`[定时任务] ${automation.id} 已达成运行上限（${runCount} 次），自动完成停用`);
+}
+
+/** Whether the planned time has come while the task was only tried. Intervals begin anew with each run. */
+function staysDue(
+  { scheduleType, nextRunAt = 0 }: Automation,
+  { isTrial, runAt }: AutomationRun,
+  now: number,
+): boolean {
+  return isTrial === true && scheduleType !== "interval" && nextRunAt >= runAt && nextRunAt <= now;
 }
 
 function normalizeMaxRuns(value: unknown): number | undefined {
