@@ -5,7 +5,7 @@ import { batch } from "../../state/batch.ts";
 import { setMapKey, setMapList } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
-import { runStateAtomFamily, sessionRunningAtomFamily } from "../../state/runs.ts";
+import { runStateAtomFamily, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { until } from "../../state/until.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { requestRun, runInput } from "../sending/start-run.ts";
@@ -25,6 +25,8 @@ export async function compactAndRetry(store: Store, sessionId: string): Promise<
   // If a message is waiting, it is sent instead of the retry. "noop" means that there was nothing to compact. If the
   // context is still too long, the retry fails with the same error.
   const isNext = store.get(queuedMessagesAtomFamily(sessionId)).length === 0;
+  // Then nothing was compacted, either.
+  if (store.get(stoppedByUserAtom).has(sessionId)) return;
   if (isNext && (status === "success" || status === "noop")) await retryLastMessage(store, sessionId, failed?.uuid);
 }
 

@@ -21,6 +21,7 @@ import { agentSessionsAtom, sessionPathAtom, showChangeAtom, workspacesAtom } fr
 import { serveFakeComposer } from "../../testing/fake-composer.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { shownPathsAtomFamily } from "../composer/attachments/new-files.ts";
+import { compactAndRetry } from "../controls/compact-context.ts";
 import { retryLastMessage } from "../controls/retry-reply.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
 import { sessionFoldersAtomFamily } from "../folders.ts";
@@ -359,4 +360,21 @@ it("sends a message again with everything that it refers to", async () => {
       mentionedAgentIds: ["a1"],
     },
   ]);
+});
+
+it.each([
+  ["again when there is room", new Set<string>(), ["/compact", "写报告"]],
+  ["not again if the person has stopped it", new Set([ID]), ["/compact"]],
+])("asks for a reply that was too long %s", async (_what, stopped, asked) => {
+  acceptRuns();
+  const failure = { message: "太长", errorType: "prompt_too_long" };
+  const failed = { type: "assistant", uuid: "e", parent_tool_use_id: null, message: { content: [] }, error: failure };
+  core.data.transcripts.set(ID, [createUserMessage("写报告", "u"), failed as unknown as SDKMessage]);
+  await loadSessionHistory(store, ID);
+  void compactAndRetry(store, ID);
+  await settle();
+  store.set(stoppedByUserAtom, stopped);
+  store.set(runStateAtomFamily(ID), { running: false, contextCompaction: { status: "noop" } });
+  await settle();
+  expect(sent().map(({ userMessage }) => userMessage)).toEqual(asked);
 });
