@@ -40,7 +40,7 @@ export async function requestAccount(): Promise<AccountAnswer> {
     const { snapshot } = reply;
     const { notice = "", user } = snapshot;
     if (user) setDraftOwner(`${user.id} ${user.data_origin ?? ""}`);
-    const offline = user ? "暂时无法连接个人服务，请检查网络。" : "暂时无法连接登录服务，请检查网络后重新登录。";
+    const offline = user ? "暂时无法连接个人服务，请稍后再试。" : "暂时无法连接登录服务，请稍后重新登录。";
     const problem = notice === "fetch failed" ? offline : notice;
     return { snapshot, problem };
   } catch (error) {

@@ -34,7 +34,7 @@ it.each([
 it("explains what to do if the service can't be reached, and if the verification code has expired", async () => {
   const unreachable = { ...core.account, request: async () => ({ ok: false as const, error: "fetch failed" }) };
   globalThis.personalAPI = unreachable;
-  expect(await submitSignIn("login", values)).toBe("暂时无法连接登录服务，请检查网络后重试。");
+  expect(await submitSignIn("login", values)).toBe("暂时无法连接登录服务，请稍后再试。");
   globalThis.personalAPI = { ...core.account, request: async () => ({ ok: true }) };
   expect(await requestEmailCode("a@example.com", "register")).toEqual({
     error: "服务未返回邮箱验证凭据，请联系管理员",

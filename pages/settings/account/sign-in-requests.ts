@@ -75,5 +75,5 @@ function toRequest(mode: SignInMode, values: SignInValues): PersonalRequest {
 }
 
 function describeRefusal(error: string, fallback: string): string {
-  return error === "fetch failed" ? "暂时无法连接登录服务，请检查网络后重试。" : error || fallback;
+  return error === "fetch failed" ? "暂时无法连接登录服务，请稍后再试。" : error || fallback;
 }

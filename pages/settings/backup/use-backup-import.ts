@@ -97,7 +97,8 @@ export function useBackupImport(filePath: string | null) {
       })
       .then(
         (summary): ImportOutcome => ({ success: true, summary }),
-        (error) => failure(error, "导入失败"),
+        // Nothing is undone after a failure.
+        (error) => failure(error, "导入失败", "。如果已经导入了一部分，它们会留下；再导入一次会补上其余的"),
       );
     // Even a failed import may have added something.
     store.set(capabilitiesVersionAtom, (version) => version + 1);
@@ -126,9 +127,9 @@ export function useBackupImport(filePath: string | null) {
   };
 }
 
-const failure = (error: unknown, fallback: string): ImportOutcome => ({
+const failure = (error: unknown, fallback: string, advice = ""): ImportOutcome => ({
   success: false,
-  error: getIpcErrorMessage(error, fallback),
+  error: getIpcErrorMessage(error, fallback) + advice,
 });
 
 function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Partial<ImportState> {

@@ -16,10 +16,10 @@ test.each<[Partial<BindingFilter>, string[]]>([
   [{ chatType: "p2p" }, ["old"]],
   [{ source: "session-mirror" }, ["group"]],
   [{ query: " DESIGN " }, ["group"]],
-  [{ query: "月报" }, ["old"]],
+  [{ query: "写月报" }, ["group", "old"]],
 ])("the filter %j returns %j", (filter, expected) => {
   const all = { view: "active", chatType: "all", source: "all", query: "" } as const;
-  const found = filterImBindings(BINDINGS, { ...all, ...filter }, (id) => (id ? undefined : "写月报"));
+  const found = filterImBindings(BINDINGS, { ...all, ...filter }, () => "写月报");
   expect(found.map(({ chatId }) => chatId)).toEqual(expected);
 });
 

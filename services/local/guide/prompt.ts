@@ -22,7 +22,7 @@ const TARGET_USES: Record<PersonalTargetKey, string> = {
 export const VIEW_USES = {
   work: "工作：与Velmora对话。所有 chat. 开头的位置都在这里",
   workflows: "工作流：新建、查找和运行保存下来的多步骤流程",
-  automations: "定时任务：点「新建定时任务」写下内容和时间，查看每次的结果；电脑和应用开着才会运行",
+  automations: "定时任务：点「新建定时任务」写下内容和时间，查看每次的结果；电脑和应用开着、也登录着这个账号才会运行",
   agents: "智能体：查看、创建和安装有固定角色与技能的专员",
   mcp: "MCP 连接：当前项目的技能、MCP 服务器和项目记忆；点「添加服务器」连接工具",
   tools: "技能与应用：查看、安装和创建技能，连接应用",

@@ -94,7 +94,7 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
       step(
         "nav.automations",
         "到点就做：定时任务",
-        "点「工具与设置」，在菜单里选「定时任务」。每天、每周都要做的事可以排在这里；电脑和Velmora开着，它才会运行。",
+        "点「工具与设置」，在菜单里选「定时任务」。每天、每周都要做的事可以排在这里；电脑和Velmora开着，也登录着这个账号，它才会运行。",
       ),
       step(
         "nav.workflows",
