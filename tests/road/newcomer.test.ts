@@ -140,7 +140,7 @@ test("the other tutorials can be completed, one of them with a failure, a restar
   await lin.say("再试一次");
   await lin.message("assistant", "读到一半").waitFor();
   await lin.button("暂停任务").click();
-  await shown("本次生成已暂停");
+  await shown("本次生成已停下");
   await lin.button("继续任务").click();
   await shown("这件事，你已经做到了。");
 

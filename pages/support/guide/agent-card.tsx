@@ -33,7 +33,7 @@ const DRAFT_HINTS = {
 const REPLY_TEXTS: ReplyTexts = {
   running: ["Velmora正在处理", "，完成后我会接着带你…"],
   error: "本次执行遇到异常，请按页面提示检查后重试，或告诉我你想怎么继续。",
-  cancelled: "本次生成已暂停，可以重新发送，或直接告诉我你想调整什么。",
+  cancelled: "本次生成已停下，可以重新发送，或直接告诉我你想调整什么。",
   idle: "等待本次操作完成后，我会自动根据结果带你进入下一步。",
 };
 

@@ -32,7 +32,7 @@ const SAMPLE_HINTS = {
 const REPLY_TEXTS: ReplyTexts = {
   running: ["Velmora正在思考并生成结果", "…"],
   error: "本次回复未完成，请按页面提示检查网络或额度后重试，也可以先跳过此步。",
-  cancelled: "本次生成已暂停，可以重新发送，或点下方「跳过此步」继续。",
+  cancelled: "本次生成已停下，可以重新发送，或点下方「跳过此步」继续。",
   idle: "等待这次工作的实际结果；若还没发送，可点「上一步」回去发送。",
 };
 
