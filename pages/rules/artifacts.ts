@@ -230,11 +230,16 @@ const isFileRecord = (message: SDKMessage): message is SDKSystemMessage =>
 export const listRecordedFiles = (messages: SDKMessage[]): ChangedFile[] =>
   messages.flatMap((message) => (isFileRecord(message) ? (message.files ?? []) : []));
 
-/** The same for the marks in the file tree. A record that is made after the start of the current run belongs to it. */
+/**
+ * The same for the marks in the file tree, without what another run may have changed. A record that is made after the
+ * start of the current run belongs to it.
+ */
 export const listRecordedChanges = (messages: SDKMessage[], currentRunId = ""): FileChange[] =>
   messages.filter(isFileRecord).flatMap(({ files = [], _createdAt = 0 }) => {
     const runId = currentRunId && _createdAt >= Number(currentRunId) ? currentRunId : "";
-    return files.map(({ path, updatedAt, isNew }) => ({ path, updatedAt, kind: isNew ? "created" : "edited", runId }));
+    return files
+      .filter(({ isShared }) => !isShared)
+      .map(({ path, updatedAt, isNew }) => ({ path, updatedAt, kind: isNew ? "created" : "edited", runId }));
   });
 
 /** Runs that began up to this time have such a record. 0 if none has. */

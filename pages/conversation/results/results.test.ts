@@ -2,7 +2,7 @@ import type { ChangedFile, ContentBlock, SDKMessage } from "@velmora/shared/type
 import { formatImageMarker } from "@velmora/shared/utils/generated-images.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
-import { buildFileActivity } from "../../rules/artifacts.ts";
+import { buildFileActivity, listRecordedChanges } from "../../rules/artifacts.ts";
 import { sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { sessionMessageCacheAtom } from "../../state/messages.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -216,6 +216,15 @@ it("finds a file where it was written, also after its session has moved to anoth
     noted("files_changed", { files: [{ path: "/old/a.md", updatedAt: 10, isNew: true }] }),
   ];
   expect([...buildFileActivity(turn, [], "/new").keys()]).toEqual(["/old/a.md"]);
+});
+
+it("doesn't mark a file as changed by a session if another one may have done it", () => {
+  const [own, shared] = [
+    { path: "/own.md", updatedAt: 1 },
+    { path: "/whose.md", updatedAt: 1, isShared: true as const },
+  ];
+  const changes = listRecordedChanges([noted("files_changed", { files: [own, shared] })]);
+  expect(changes.map(({ path }) => path)).toEqual(["/own.md"]);
 });
 
 it("doesn't show a file below the answer that was interrupted before the file was made", () => {

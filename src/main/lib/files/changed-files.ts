@@ -2,7 +2,7 @@
 // the changes. Only what changes while a tool of the agent works counts as the agent's.
 import { mkdirSync, type Stats, statSync, writeFileSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
-import { dirname, resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
 import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
 import { removeIfFree } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
@@ -31,8 +31,9 @@ interface Collection {
   found: Map<string, FoundChange>;
   /** Something has changed, by whomever. */
   hasSeen: boolean;
-  /** The calls that are being carried out. */
-  calls: Set<string>;
+  /** The calls that are being carried out, with the command or the path that each was given. */
+  calls: Map<string, string>;
+  lastCall: string;
   lastCallEnded: number;
   noteLater(): void;
 }
@@ -54,18 +55,25 @@ export function tellOfChange(path: string): void {
   for (const run of around) run.hasSeen = true;
   if (around.length === 0 || ownChanges.has(path)) return;
   const changedAt = around.some(({ calls }) => calls.size > 0) ? Date.now() : timeOfChange(path);
-  const families = new Set(around.filter((run) => worked(run, changedAt)).map(({ family }) => family));
+  const working = around.filter((run) => worked(run, changedAt));
+  const families = new Set(working.map(({ family }) => family));
+  // Of several runs, the only one whose call names the file has changed it.
+  const naming = new Set(working.filter((run) => names(run, basename(path))).map(({ family }) => family));
   for (const run of around) {
     const { found } = run;
+    const isKnown = families.size === 1 || (naming.size === 1 && naming.has(run.family));
     // What a specialist writes is also a result of the session that it helps.
     if (!families.has(run.family) || (found.size >= MOST_KEPT && !found.has(path))) continue;
-    found.set(path, { path, isShared: families.size > 1 && found.get(path)?.isShared !== false });
+    found.set(path, { path, isShared: !isKnown && found.get(path)?.isShared !== false });
     run.noteLater();
   }
 }
 
 const worked = ({ calls, lastCallEnded }: Collection, time: number) =>
   calls.size > 0 || time <= lastCallEnded + CLOCK_TICK_MS;
+
+const names = ({ calls, lastCall }: Collection, name: string) =>
+  (calls.size > 0 ? [...calls.values()] : [lastCall]).some((call) => call.includes(name));
 
 function timeOfChange(path: string): number {
   return statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? Number.POSITIVE_INFINITY;
@@ -75,7 +83,8 @@ export interface ChangeCollection {
   folders: readonly string[];
   /** Ends when the files that are there already are known. */
   ready: Promise<unknown>;
-  callBegan(id: string): void;
+  /** `target` is the command, or the path of the file that the call changes. */
+  callBegan(id: string, target?: string): void;
   callEnded(id: string): void;
   /**
    * Returns the changed files that still exist. The list may be empty: then pages know that the changes which they have
@@ -103,7 +112,8 @@ export function collectChanges(
     family,
     found: new Map(),
     hasSeen: false,
-    calls: new Set(),
+    calls: new Map(),
+    lastCall: "",
     lastCallEnded: 0,
     noteLater() {
       if (notePath) timer ??= setTimeout(writeNote, NOTE_DELAY_MS, notePath).unref();
@@ -126,9 +136,13 @@ export function collectChanges(
   return {
     folders,
     ready: Promise.race([memory.read, new Promise((done) => setTimeout(done, LONGEST_WAIT_MS).unref())]),
-    callBegan: (id) => collection.calls.add(id),
+    callBegan: (id, target = "") => collection.calls.set(id, target),
     callEnded(id) {
-      if (collection.calls.delete(id)) collection.lastCallEnded = Date.now();
+      const target = collection.calls.get(id);
+      if (target === undefined) return;
+      collection.calls.delete(id);
+      collection.lastCall = target;
+      collection.lastCallEnded = Date.now();
     },
     async end() {
       if (!collections.delete(collection)) return undefined;

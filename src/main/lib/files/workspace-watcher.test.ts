@@ -107,6 +107,14 @@ test("a run's record names what changed while it worked, but nothing of the pers
   expect(await takeNotedChanges(notePath)).toEqual([]);
   expect(await run.end()).toBeUndefined();
 
+  const [reading, writing] = ["c", "d"].map((family) => collectChanges([folder], { family }));
+  reading!.callBegan("3", "ls");
+  writing!.callBegan("4", "node fill.mjs 合同.docx");
+  const named = write(join(project, "合同.docx"));
+  await pause();
+  expect(await reading!.end()).toMatchObject([{ path: named, isShared: true }]);
+  expect((await writing!.end())![0]).not.toHaveProperty("isShared");
+
   const idle = collectChanges([project], { family: "a" });
   write(join(project, "by-hand.md"), "again");
   await pause();

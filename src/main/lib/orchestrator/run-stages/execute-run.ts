@@ -137,9 +137,13 @@ function followCalls(canUseTool: CanUseTool, { run }: RunOrder): CanUseTool {
     await run.changes?.ready;
     const deciding = canUseTool(name, input, options);
     const decision = await (run.clock?.leaveOut(deciding) ?? deciding);
-    if (decision.behavior === "allow") run.changes?.callBegan(options.toolUseID);
+    if (decision.behavior === "allow") run.changes?.callBegan(options.toolUseID, targetOf(name, input));
     return decision;
   };
+}
+
+function targetOf(tool: string, { command, file_path, path }: Record<string, unknown>): string {
+  return tool === "Read" ? "" : String(command ?? file_path ?? path ?? "");
 }
 
 /**
