@@ -1,4 +1,4 @@
-import type { SDKMessage, ToolUseBlock } from "../types/agent-message.ts";
+import type { SDKMessage } from "../types/agent-message.ts";
 
 /**
  * How a result begins when an MCP server reports that its tool has failed. The agent loop itself takes such a call for
@@ -40,18 +40,11 @@ export function isHalted(result: string): boolean {
   return Object.values(HALTED).some((text) => words.startsWith(text)) || result.endsWith(COMMAND_STOPPED);
 }
 
-const QUOTED = /'[^']*'|"(?:\\.|[^"\\])*"/g;
-/** After "&&" it wouldn't be known which of the two commands has ended so. */
-const ENDS_WITH_SEARCH = /(?:^|[\n;|])\s*(?:[ef]?grep|rg)\s[^\n;|&]*$/;
-
-/** Whether the call is a command whose last step searches in files. */
-export function endsWithSearch({ name, input }: Pick<ToolUseBlock, "name" | "input">): boolean {
-  if (name !== "Bash") return false;
-  return ENDS_WITH_SEARCH.test(String(input.command).replace(QUOTED, "").replaceAll("2>&1", "").trim());
-}
-
-/** Whether such a command says so that there is no match. */
-export const isWithoutMatch = (result: string): boolean => /\bexited with code 1\s*$/.test(result);
+/**
+ * The number with which a command has ended by itself. The agent gets it as an error, but only the command knows what it
+ * means: a search that finds nothing ends with 1, like a program that has crashed.
+ */
+export const exitCodeOf = (result: string): string | undefined => /\bexited with code (\d+)\s*$/.exec(result)?.[1];
 
 /** The result of a plan that the person has approved. */
 export const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";

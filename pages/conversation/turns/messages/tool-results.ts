@@ -9,10 +9,9 @@ import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import {
-  endsWithSearch,
+  exitCodeOf,
   HALTED,
   isHalted,
-  isWithoutMatch,
   MCP_FAILURE,
   PLAN_APPROVED,
   wishForPlan,
@@ -35,17 +34,13 @@ export interface ToolResult {
 }
 
 /**
- * Returns false for calls that the person has refused or interrupted. If the person requests changes to a plan, the
+ * Returns false for calls that the person has refused or interrupted, and for commands that ended by themselves. If the person requests changes to a plan, the
  * call also returns an error, which doesn't count.
  */
 export function hasFailed(call: ToolUseBlock, result: ToolResult | undefined): boolean {
   if (!result?.isError || call.name === "ExitPlanMode") return false;
-  return !isHalted(result.text ?? "") && !hasFoundNothing(call, result);
+  return !isHalted(result.text ?? "") && exitCodeOf(result.text ?? "") === undefined;
 }
-
-/** A search in files that finds nothing ends like a failure, but that is its answer. */
-export const hasFoundNothing = (call: ToolUseBlock, { text = "" }: ToolResult): boolean =>
-  isWithoutMatch(text) && endsWithSearch(call);
 
 /** What a delegated agent has used. This is reported separately from its result. */
 export interface SubagentUsage {

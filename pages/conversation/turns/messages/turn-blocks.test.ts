@@ -124,19 +124,10 @@ describe("the title of a group of steps", () => {
     expect(["a", "b"].map((id) => stopped.get(id)?.text)).toEqual(["Operation aborted", HALTED.aborted]);
   });
 
-  it.each<[failures: number, command: string]>([
-    [0, "ls; grep -c '甲|乙;' 名单.txt 2>&1"],
-    [0, "cat 名单.txt | grep 丙"],
-    [1, "cd 资料 && grep 丙 名单.txt"],
-    [1, "grep 丙 名单.txt; python3 合计.py"],
-  ])("counts %d failures if “%s” ends with code 1", (failures, command) => {
-    const result = { text: "a\n\nCommand exited with code 1", isError: true };
-    expect(countFailures([called("t", "Bash", { command })], () => result)).toBe(failures);
-  });
-
   it.each<[failures: number, name: string, result: string]>([
     [1, "mcp__mail__send", `${MCP_FAILURE}\n没有权限`],
-    [1, "Bash", "Command exited with code 1"],
+    [1, "Bash", "Command timed out after 120 seconds"],
+    [0, "Bash", "甲\n\nCommand exited with code 1"],
     [0, "Bash", "预订服务：http://localhost:4199\n\n\nCommand aborted"],
     [0, "Bash", haltedTool("bash", "interrupted")],
     [0, "Bash", haltedTool("bash", "cancelled")],

@@ -2,6 +2,7 @@
 
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
+import { exitCodeOf } from "@velmora/shared/utils/tool-results.ts";
 import { ChevronRight, CircleX } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useBasePaths } from "../../../rendering/chips/base-paths.tsx";
@@ -20,7 +21,7 @@ import { getToolCallTitle, shouldShowToolIntent } from "../../../rendering/tools
 import { classNames } from "../../../ui/class-names.ts";
 import { Spinner } from "../../../ui/spinner.tsx";
 import { AttachedImages } from "../attached-images.tsx";
-import { hasFailed, hasFoundNothing, type ToolResult, useToolResults } from "../messages/tool-results.ts";
+import { hasFailed, type ToolResult, useToolResults } from "../messages/tool-results.ts";
 import { AnsweredQuestions } from "./answered-questions.tsx";
 
 const FILE_TOOLS = ["Read", "Edit", "Write"];
@@ -79,7 +80,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
               toolName={call.name}
               input={call.input}
               result={result.text}
-              isError={result.isError && !hasFoundNothing(call, result)}
+              isError={result.isError && exitCodeOf(result.text) === undefined}
               textBefore={result.textBefore}
               basePath={basePath}
             />
@@ -136,7 +137,8 @@ interface ToolBadgesProps {
 function ToolBadges({ call, result, isRunning }: ToolBadgesProps) {
   const { name, input } = call;
   const isUnfinished = result?.isError && !hasFailed(call, result);
-  const unfinished = isUnfinished && (hasFoundNothing(call, result) ? "无匹配" : "未完成");
+  const exitCode = exitCodeOf(result?.text ?? "");
+  const unfinished = isUnfinished && (exitCode ? `退出码 ${exitCode}` : "未完成");
   const { additions = 0, deletions = 0 } =
     (!isRunning && !result?.isError && getDiffStats(name, input, result?.textBefore)) || {};
   return (

@@ -57,13 +57,14 @@ test("a step that was stopped hasn't failed, and the phone says that the task wa
   ]);
 });
 
-test("a search that has found nothing hasn't failed", () => {
-  const found = (command: string) =>
+test("a command that has ended by itself hasn't failed, as a search that finds nothing", () => {
+  const [searched, waited] = ["exited with code 1", "timed out after 120 seconds"].map((end) =>
     projectTranscript([
-      line("assistant", "a", [{ type: "tool_use", id: "t", name: "Bash", input: { command } }]),
-      line("user", "r", [ended("t", "Command exited with code 1")]),
-    ]);
-  expect([found("grep 丙 名单.csv"), found("false")]).toMatchObject([[{ isError: false }], [{ isError: true }]]);
+      line("assistant", "a", [{ type: "tool_use", id: "t", name: "Bash", input: { command: "grep 丙 名单.csv" } }]),
+      line("user", "r", [ended("t", `Command ${end}`)]),
+    ]),
+  );
+  expect([searched, waited]).toMatchObject([[{ isError: false }], [{ isError: true }]]);
 });
 
 test("the phone shows what is saved in the personal memory", () => {

@@ -13,7 +13,7 @@ import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { personText } from "@velmora/shared/utils/person-text.ts";
-import { endsWithSearch, isHalted, isWithoutMatch } from "@velmora/shared/utils/tool-results.ts";
+import { exitCodeOf, isHalted } from "@velmora/shared/utils/tool-results.ts";
 
 /** The relay closes a connection that sends more than 1 MiB at once. */
 export const MAX_RESPONSE_BYTES = 900 * 1024;
@@ -21,9 +21,6 @@ export const MAX_RESPONSE_BYTES = 900 * 1024;
 const SUMMARY_LIMIT = 200;
 const DETAIL_LIMIT = 20_000;
 const SUMMARY_KEYS = ["command", "file_path", "path", "pattern", "url", "query", "description", "prompt", "content"];
-
-/** The ids of running commands that search in files. One that finds nothing ends like a failure, but hasn't failed. */
-const searches = new Set<string>();
 
 /** The events of runs, and their ends, which aren't always among these events. */
 export type RemotePayload = AgentStreamPayload | { kind: "run_error"; message: string } | { kind: "run_ended" };
@@ -130,7 +127,6 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
   const thinking = blocks.flatMap((block) => (block.type === "thinking" ? [block.thinking] : [])).join("\n");
   const calls = blocks.flatMap((block): RemoteEvent[] => {
     if (block.type !== "tool_use" || typeof block.id !== "string") return [];
-    if (isRecord(block.input) && endsWithSearch(block)) searches.add(block.id);
     return [{ type: "item", item: toolItem(block.id, block.name, block.input) }];
   });
   const text = message._errorCode ? describeInOneText(message) : stripProviderMeta(textOf(blocks));
@@ -143,11 +139,10 @@ function toolEnds(blocks: ContentBlock[]): RemoteEvent[] {
     const result = textOf(blocksOf(block.content));
     const output = detailText(result);
     const itemId = `tool:${block.tool_use_id}`;
-    const isAnswer = searches.delete(block.tool_use_id) && isWithoutMatch(result);
     const end =
       block.is_error && isHalted(result)
         ? { isError: false, isHalted: true }
-        : { isError: block.is_error === true && !isAnswer };
+        : { isError: block.is_error === true && exitCodeOf(result) === undefined };
     return [{ type: "tool_done", itemId, ...end, ...(output && { output }) }];
   });
 }
