@@ -8,20 +8,20 @@ import { useClearPlace } from "./use-clear-place.ts";
 
 export function PetButton({ guide, state, isActive }: GuideView & { isActive: boolean }) {
   const isIdle = !state.tutorial && !guide.isUnderWay && !state.isMenuOpen;
+  const hasNews = isIdle && guide.listUnopened().length > 0;
   return (
     <button
       type="button"
       aria-label="打开Velmora陪办"
       className="guide-pet no-drag"
+      title={hasNews ? "还有没看过的教程" : undefined}
       data-active={isActive}
       data-thinking={state.thinking !== null}
       onClick={() => guide.pressPet()}
     >
       <QuibbyFace className="size-8" />
       {captionOf(state)}
-      {isIdle && guide.listUnopened().length > 0 && (
-        <i className="absolute top-0.5 right-0.5 size-2.5 rounded-full bg-waiting" />
-      )}
+      {hasNews && <i className="absolute top-0.5 right-0.5 size-2.5 rounded-full bg-waiting" />}
     </button>
   );
 }
