@@ -54,7 +54,7 @@ export const PREFERENCE_TOGGLES: readonly PreferenceToggle[] = [
     id: "sticky",
     page: "input",
     label: "把我的交代留在顶部",
-    description: "翻阅时，在顶部写明最上面那段回答是应哪次交代写的。",
+    description: "翻阅时，在顶部写明最上面那段回答对应哪次交代。",
     cell: stickyUserMessageAtom,
   },
   {
