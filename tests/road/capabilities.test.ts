@@ -375,6 +375,10 @@ story(
     await goTo(page, "技能与应用");
     await lin.button("应用连接").click();
     await page.getByRole("tab", { name: "发现应用" }).click();
+    await button(card(page, "GitHub"), "配置连接").click();
+    // The current project is proposed, and not the one that was created last.
+    expect(await page.getByRole("combobox", { name: "MCP 配置范围" }).innerText()).not.toBe("投标");
+    await lin.button("关闭配置").click();
     for (const [action, scope] of Object.entries({ 配置连接: "投标", 配置到其他范围: "校对员" })) {
       await button(card(page, "GitHub"), action).click();
       await choose(page, "MCP 配置范围", scope);

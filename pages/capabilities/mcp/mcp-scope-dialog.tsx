@@ -1,6 +1,8 @@
 // The dialog for saving an MCP server for a workspace or for a specialist.
+import { useAtomValue } from "jotai";
 import { useCallback, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { currentWorkspaceAtom } from "../../state/sessions.ts";
 import { useLoad } from "../../state/use-load.ts";
 import { Choice } from "../../ui/choice.tsx";
 import {
@@ -35,7 +37,10 @@ export function McpScopeDialog({ presetId, existing, onClose, onSaved }: McpScop
   const { data, failure } = useLoad(useCallback(() => loadScopes(existing), [existing]));
   const [chosenKey, setChosenKey] = useState(existing && scopeKey(existing));
   const scopes = data?.scopes ?? [];
-  const chosen = scopes.find((one) => (chosenKey ? scopeKey(one) === chosenKey : one.scope === "workspace"));
+  const current = useAtomValue(currentWorkspaceAtom);
+  const chosen = chosenKey
+    ? scopes.find((one) => scopeKey(one) === chosenKey)
+    : (scopes.find(({ scopeId }) => scopeId === current?.slug) ?? scopes.find(({ scope }) => scope === "workspace"));
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent hideClose className="max-w-xl">

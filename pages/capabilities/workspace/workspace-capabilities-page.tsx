@@ -38,7 +38,9 @@ const TABS = {
     label: "记忆",
     placeholder: "搜索记忆文件...",
     count: ({ memory }: WorkspaceCapabilityState) =>
-      memory ? Number(memory.claudeMd.exists) + memory.autoMemory.fileCount : 0,
+      memory
+        ? Number(memory.claudeMd.exists) + Number(memory.secondFile?.exists ?? false) + memory.autoMemory.fileCount
+        : 0,
   },
 };
 
