@@ -46,6 +46,7 @@ export function CommandMenuPage({
 }: CommandMenuPageProps) {
   const { title, empty, icon } = PAGES[page];
   const isRoot = page === "root";
+  const nothing = query.trim() && !isRoot ? "没有匹配的结果" : empty;
   const entries = useCommandEntries(page, query, places);
   const items = filterCommandItems(isRoot ? rootItems : entries.items, query);
   const { sessionEntries, workspaceEntries } = entries.files;
@@ -124,7 +125,7 @@ export function CommandMenuPage({
         )}
         {items.length === 0 && !hasFiles && (
           <p role="status" className="px-2 py-8 text-center text-ink-soft text-sm">
-            {entries.isLoading ? "正在加载…" : entries.hasFailed ? "没能读取，请返回后再试" : empty}
+            {entries.isLoading ? "正在加载…" : entries.hasFailed ? "没能读取，请返回后再试" : nothing}
           </p>
         )}
       </div>
