@@ -20,7 +20,7 @@ import {
 } from "../storage/config-paths.ts";
 import { listEntries, statusOf } from "../storage/folder-trees.ts";
 import { findSetAsideCopy } from "../storage/safe-file.ts";
-import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import {
   ENTRIES,
@@ -81,6 +81,7 @@ export async function exportBackup(request: BackupExportOptions, needs: Migratio
     for (const target of targets) await addWorkspace(archive, target);
     if (memory) await addPersonalData(archive, memory.file);
   });
+  if (warnings.length > 0) console.warn(`[数据迁移] ${warnings.length} 处内容没有放进导出的文件`);
   return { success: true, filePath: request.outputPath, ...(warnings.length > 0 && { warnings }) };
 }
 
@@ -119,9 +120,11 @@ async function addSessions(
   const slugs = new Map(targets.map(({ workspace }) => [workspace.id, workspace.slug]));
   const kept: AgentSessionMeta[] = [];
   for (const session of sessions) {
-    const { id, workspaceId = "" } = session;
+    const { id, title, workspaceId = "" } = session;
     const slug = slugs.get(workspaceId);
-    if (!slug || !isPortableAgentSession(session) || !isSafeSessionId(id)) continue;
+    if (!isPortableAgentSession(session) || !isSafeSessionId(id)) continue;
+    if (!slug && !getAgentWorkspace(workspaceId)) addExportWarning(archive, `不属于任何项目的工作没有导出: ${title}`);
+    if (!slug) continue;
     if (chosenIds && !chosenIds.includes(id)) continue;
     const transcript = getAgentSessionMessagesPath(id);
     if (!(await statusOf(transcript))) continue;
@@ -214,7 +217,7 @@ function addJson({ thread }: Archive, name: string, value: unknown): Promise<voi
   return thread.ask("addText", name, JSON.stringify(value, null, 2));
 }
 
+/** Not logged, since the log would keep the names of works and files after they were deleted. */
 function addExportWarning({ warnings }: Archive, warning: string): void {
   warnings.push(warning);
-  console.warn(`[数据迁移] ${warning}`);
 }

@@ -144,6 +144,7 @@ async function importFile(file: string, choices?: Partial<BackupImportConfirmati
 describe("export", () => {
   test("a backup holds what may travel, and warns of what it leaves out", async () => {
     await furnish();
+    needs.sessions.appendAgentSessions([session("homeless", "gone")]);
     const files = workspacePath("site", "workspace-files");
     writeFiles(files, { "node_modules/x.js": "", "mine.velmora-personal-backup": "an older one" });
     symlinkSync(folder, join(files, "link"));
@@ -156,6 +157,7 @@ describe("export", () => {
     });
     expect(warnings).toEqual([
       expect.stringContaining("agent-sessions.json.corrupt-1"),
+      "不属于任何项目的工作没有导出: homeless",
       `已跳过无法读取的 MCP 配置: ${workspacePath("broken", "mcp.json")}`,
       `已跳过符号链接: ${join(files, "link")}`,
       `已跳过依赖目录: ${join(files, "node_modules")}`,
