@@ -34,8 +34,8 @@ export interface ToolResult {
 }
 
 /**
- * Returns false for calls that the person has refused or interrupted, and for commands that ended by themselves. If the person requests changes to a plan, the
- * call also returns an error, which doesn't count.
+ * Returns false for calls that the person has refused or interrupted, and for commands that ended by themselves. If
+ * the person requests changes to a plan, the call also returns an error, which doesn't count.
  */
 export function hasFailed(call: ToolUseBlock, result: ToolResult | undefined): boolean {
   if (!result?.isError || call.name === "ExitPlanMode") return false;
