@@ -81,10 +81,20 @@ function UserMessage(props: ChatMessageItemProps) {
           {hasActions(message) && (
             <MessageActions className={INDENT}>
               <CopyButton content={text} />
-              <MessageAction tooltip="重新发送" disabled={isUnstored} onClick={() => void chat.resend(message)}>
+              <MessageAction
+                label="重新发送"
+                tooltip="重新发送，后面的消息会删除"
+                disabled={isUnstored}
+                onClick={() => void chat.resend(message)}
+              >
                 <RotateCcw />
               </MessageAction>
-              <MessageAction tooltip="编辑后重发" disabled={isUnstored} onClick={() => chat.startEdit(message)}>
+              <MessageAction
+                label="编辑后重发"
+                tooltip="编辑后重发，后面的消息会删除"
+                disabled={isUnstored}
+                onClick={() => chat.startEdit(message)}
+              >
                 <Pencil />
               </MessageAction>
               <DeleteButton disabled={isUnstored} onDelete={() => chat.deleteMessage(message.id)} />
