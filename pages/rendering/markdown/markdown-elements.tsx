@@ -37,10 +37,14 @@ export function MarkdownLink({ href = "", children }: ComponentProps<"a">) {
   const mention = parseMentionUrl(href);
   if (mention) return <MentionChip {...mention} />;
   const target = decodePercent(href);
-  if (isAbsoluteFilePath(target) || isRelativeFileLink(target)) return <FileLinkChip filePath={target} />;
+  const isPath = isAbsoluteFilePath(target);
+  if ((isPath && hasExtension(target)) || isRelativeFileLink(target)) return <FileLinkChip filePath={target} />;
   const link = <WebLink target={href}>{children}</WebLink>;
-  return isRelativeLink(target) ? <PossibleFile path={target}>{link}</PossibleFile> : link;
+  return isPath || isRelativeLink(target) ? <PossibleFile path={target}>{link}</PossibleFile> : link;
 }
+
+/** A path without one mostly leads to a folder, which must not be called a missing file. */
+const hasExtension = (path: string) => lastSegment(splitLineSuffix(path).path).includes(".");
 
 /** Opens web addresses in the system's browser. A link never replaces the page, with any mouse button. */
 export function WebLink({ target, children }: { target: string; children: ComponentProps<"a">["children"] }) {
@@ -86,8 +90,7 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
   const fileNames = useFileNameMap();
   if (className || typeof children !== "string") return <code className={className}>{children}</code>;
   if (isAbsoluteFilePath(children)) {
-    const hasExtension = lastSegment(splitLineSuffix(children).path).includes(".");
-    if (hasExtension) return <FileLinkChip filePath={children.trim()} />;
+    if (hasExtension(children)) return <FileLinkChip filePath={children.trim()} />;
     return (
       <PossibleFile path={children}>
         <code>{children}</code>

@@ -170,7 +170,7 @@ const previewed = () => page.locator("body").getAttribute("data-previewed");
 
 it("opens the files that a message mentions, including one that is written later", async () => {
   await tryText(
-    "[报告](<docs/季度 报告 #1.md>) ![照片](images/新.svg) [脚本](run.sh) `/api/users` `/home/velmora/春季发布/LICENSE`",
+    "[报告](<docs/季度 报告 #1.md>) ![照片](images/新.svg) [脚本](run.sh) `/api/users` `/home/velmora/春季发布/LICENSE` [成果](/home/velmora/春季发布/成果)",
   );
   await page.getByRole("button", { name: "季度 报告 #1.md" }).click();
   await eventually(previewed).toMatch(/docs\/季度 报告 #1\.md$/);
@@ -185,6 +185,8 @@ it("opens the files that a message mentions, including one that is written later
   await page.getByRole("img", { name: "照片" }).waitFor();
   await page.getByRole("button", { name: "LICENSE" }).waitFor();
   await page.locator("code", { hasText: "/api/users" }).waitFor();
+  // A link to a folder doesn't lead to a missing file.
+  await page.locator("a", { hasText: "成果" }).waitFor();
   await page.locator("button:not([data-missing])", { hasText: "run.sh" }).click();
   await eventually(previewed).toMatch(/run\.sh$/);
 });
