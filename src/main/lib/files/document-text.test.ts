@@ -62,6 +62,11 @@ test("web pages that some systems call Word documents or workbooks are read with
   expect(await extract("export.xls", table)).toBe("一月\t120 / 35\t\ta<b\n\t9");
 });
 
+test("an old Word document with a workbook inside is read, also if somebody has called it .docx", async () => {
+  const file = Buffer.concat([oldWordOf("付款"), Buffer.from("Workbook", "utf16le")]);
+  for (const name of ["old.doc", "renamed.docx"]) expect(await extract(name, file)).toBe("付款");
+});
+
 /** 姓名,城市 as Excel saves it on a Chinese Windows. */
 const GB18030 = Buffer.from("d0d5c3fb2cb3c7cad0", "hex");
 
