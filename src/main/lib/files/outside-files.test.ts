@@ -47,5 +47,6 @@ it("looks at each place once, however it is named, and at no other computer", as
     [],
   );
   expect(await find(`curl https:/${home}/桌面/a`, `cat '/${home}/桌面/表.csv'`)).toEqual([]);
-  expect(await find(`cp 表.csv ~/桌面; ls ${home}/桌面/`)).toHaveLength(1);
+  const links = Array.from({ length: 500 }, (_, row) => `"/images/${row}.png"`).join(" ");
+  expect(await find("ls ~/桌面", `echo ${links}`, `ls ~/桌面 ${home}/桌面/`)).toHaveLength(1);
 }, 10_000);

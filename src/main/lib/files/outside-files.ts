@@ -33,7 +33,7 @@ export async function findOutsideFiles({ startedAt, folders, commands, reply }: 
   );
   const watched = await Promise.all(folders.map(withoutLinks));
   const named = new Set<string>();
-  for (const path of [...new Set(paths)].slice(-MOST_PATHS)) {
+  for (const path of [...new Set(paths.toReversed())].slice(0, MOST_PATHS).reverse()) {
     const folder = await nearestFolder(expandHome(path));
     if (folder && !watched.some((root) => isPathWithinRoot(folder, root))) named.add(folder);
   }
