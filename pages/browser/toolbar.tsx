@@ -17,12 +17,12 @@ interface BrowserToolbarProps {
 
 export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose }: BrowserToolbarProps) {
   const [address, setAddress] = useAddress(state);
-  const source = state?.executionSource ?? "user";
+  const { url = "", executionSource: source = "user" } = state ?? {};
   const go = (call: (sessionId: string) => Promise<unknown>) => () => attempt("导航", () => call(sessionId));
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    const url = address.trim();
-    if (url) void attempt("导航", () => pageBridge.navigateAgentBrowser({ sessionId, url }));
+    const typed = address.trim();
+    if (typed) void attempt("导航", () => pageBridge.navigateAgentBrowser({ sessionId, url: typed }));
   };
   return (
     <form
@@ -60,8 +60,8 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
         label="在系统默认浏览器中打开当前网页"
         title="在系统默认浏览器中打开"
         icon={ExternalLink}
-        disabled={!/^https?:\/\//.test(address)}
-        onClick={() => attempt("在系统浏览器中打开", () => pageBridge.openExternal(address.trim()))}
+        disabled={!/^https?:\/\//.test(url)}
+        onClick={() => attempt("在系统浏览器中打开", () => pageBridge.openExternal(url))}
       />
       {source !== "user" && (
         <IconButton

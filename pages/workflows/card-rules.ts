@@ -1,4 +1,5 @@
 // The texts for the cards of drafts and runs.
+import { WORKFLOW_STEPS_AT_ONCE } from "@velmora/shared/config/workflow-limits.ts";
 import type {
   WorkflowPendingAction,
   WorkflowPreview,
@@ -46,7 +47,8 @@ export function describeStages({ phases, actors, steps, dependencies }: Workflow
     const ids = new Set(own.map(({ id }) => id));
     const people = actors.filter(({ id }) => own.some(({ actorId }) => actorId === id)).map((actor) => actor.name);
     const isParallel = people.length > 1 && !dependencies.some(({ from, to }) => ids.has(from) && ids.has(to));
-    return { name, people: [...people, ...(isParallel ? ["同时处理"] : [])].join(" · ") || "整理交付" };
+    const most = people.length > WORKFLOW_STEPS_AT_ONCE ? `最多 ${WORKFLOW_STEPS_AT_ONCE} 位` : "";
+    return { name, people: [...people, ...(isParallel ? [`${most}同时处理`] : [])].join(" · ") || "整理交付" };
   });
 }
 

@@ -54,6 +54,10 @@ test("a phase shows its agents, and whether they work in parallel", () => {
   const preview = { phases: ["读", "改", "空"], actors, steps, dependencies: [{ from: "改乙", to: "改甲" }] };
   expect(describeStages(preview).map(({ people }) => people)).toEqual(["甲 · 乙 · 同时处理", "甲 · 乙", "整理交付"]);
   expect(describeStages({ ...preview, phases: [] })).toEqual([{ name: "处理与交付", people: "甲 · 乙" }]);
+
+  const many = [..."甲乙丙丁"].map((id) => ({ id, name: id, label: id, actorId: id }));
+  const [stage] = describeStages({ phases: [], actors: many, steps: many, dependencies: [] });
+  expect(stage!.people).toBe("甲 · 乙 · 丙 · 丁 · 最多 3 位同时处理");
 });
 
 test.each([

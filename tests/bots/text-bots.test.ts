@@ -61,6 +61,8 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     expect(world.adapter.queries).toMatchObject([{ sessionId: old, model: "m2", permissionMode: "bypassPermissions" }]);
     await world.host.call("agent:move-session-to-workspace", { sessionId: old, targetWorkspaceId: "w2" });
     expect(await ask("还在吗", 2)).toEqual(["Blog → 旧工作: ⏳ Agent 处理中...", "好了"]);
+    for (const title of "一二三四五六") world.newSession({ title: `第${title}章`, workspaceId: WORKSPACE.id });
+    expect(await ask("/ls 章")).toEqual([expect.stringContaining("还有 1 项")]);
   });
 
   test("a run's output ends once, however the run ends, and the next answer from the desktop isn't sent to the chat", async () => {

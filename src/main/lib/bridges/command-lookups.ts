@@ -84,6 +84,13 @@ export interface SessionGroup {
   id: string;
   name: string;
   sessions: ListedSession[];
+  /** How many further sessions it has, which aren't listed. */
+  others: number;
+}
+
+/** Without this line, the latest sessions look like all. */
+export function describeOthers({ others }: SessionGroup): string[] {
+  return others > 0 ? [`  还有 ${others} 项，发送 /list 和标题中的字查找`] : [];
 }
 
 export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBinding): ListedSession[] {
@@ -108,7 +115,11 @@ export function groupSessions(all: readonly ListedSession[], words = ""): Sessio
   const byWorkspace = Map.groupBy(sessions, ({ workspaceId }) => (known.has(workspaceId) ? workspaceId : ""));
   const groups = byWorkspace.has("") ? [...workspaces, { id: "", name: "未分配项目" }] : workspaces;
   return groups
-    .map(({ id, name }) => ({ id, name, sessions: byWorkspace.get(id)?.slice(0, SESSIONS_PER_GROUP) ?? [] }))
+    .map(({ id, name }) => {
+      const own = byWorkspace.get(id) ?? [];
+      const listed = own.slice(0, SESSIONS_PER_GROUP);
+      return { id, name, sessions: listed, others: own.length - listed.length };
+    })
     .filter((group) => !words || group.sessions.length > 0);
 }
 

@@ -4,6 +4,7 @@ import {
   type ChatState,
   type Choice,
   COMMAND_TEXTS,
+  describeOthers,
   type ListedSession,
   type ModelLookup,
   type SessionGroup,
@@ -31,7 +32,9 @@ export function nameSession({ title, id }: { title: string; id: string }): strin
 }
 
 export function sessionListReply(groups: readonly SessionGroup[], words = ""): string {
-  const lines = groups.flatMap(({ name, sessions }) => section(`【${name}】`, sessions.map(sessionLine)));
+  const lines = groups.flatMap((group) =>
+    section(`【${group.name}】`, [...group.sessions.map(sessionLine), ...describeOthers(group)]),
+  );
   if (lines.length === 0 && words) return COMMAND_TEXTS.noSuchSession;
   if (lines.length === 0) return "暂无工作。发送消息将自动创建，或使用 /new 创建。";
   return ["📋 工作列表:", ...lines, "", "使用 /switch <序号> 切换工作"].join("\n");

@@ -3,6 +3,7 @@ import { shortId } from "../bridges/bridge-log.ts";
 import {
   type ChatState,
   type Choice,
+  describeOthers,
   type ListedSession,
   type SessionGroup,
   type Switchable,
@@ -47,8 +48,10 @@ export function buildErrorCard(text: string): FeishuCard {
 }
 
 export function buildSessionListCard(groups: readonly SessionGroup[], currentWorkspaceId?: string): FeishuCard {
-  const blocks = groups.map(({ id, name, sessions }) => {
-    const lines = sessions.map(({ index, title, active }) => numbered(index, title, active));
+  const blocks = groups.map((group) => {
+    const { id, name, sessions } = group;
+    const listed = sessions.map(({ index, title, active }) => numbered(index, title, active));
+    const lines = [...listed, ...describeOthers(group)];
     return markdown(id === currentWorkspaceId ? `**${name}**（当前）` : name, lines.join("\n") || "  暂无工作");
   });
   const [first = markdown("暂无项目和工作"), ...others] = blocks;

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
 import { validate } from "@velmora/dynamic-workflow/schema/validate.ts";
 import { runWorkflowScript } from "@velmora/dynamic-workflow-runtime/harness.ts";
+import { WORKFLOW_STEPS_AT_ONCE } from "@velmora/shared/config/workflow-limits.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunInput } from "@velmora/shared/types/workflow.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -29,8 +30,6 @@ import { StepDriver } from "./step-driver.ts";
 import { sha256 } from "./step-sessions.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import { abortRun, type LiveWorkflowRun, type Workflows } from "./workflows.ts";
-
-const MAX_STEPS_AT_ONCE = 3;
 
 /** Resolves as soon as the run has started. If there is a run with this id already, its id is returned. */
 export async function startWorkflow(
@@ -140,7 +139,7 @@ async function execute(workflows: Workflows, run: StoredWorkflowRun, compiled: C
       askSpecs: compiled.askSpecs,
       sitePhases: compiled.sitePhases,
       launch: { inputId: runId, phaseNames: compiled.phases },
-      caps: { maxConcurrency: MAX_STEPS_AT_ONCE },
+      caps: { maxConcurrency: WORKFLOW_STEPS_AT_ONCE },
       validate,
       cwd: runFolderOf(runId),
       signal: live.controller.signal,
