@@ -26,6 +26,7 @@ import {
   formatScheduleText,
   isCompleted,
   nextAutomationName,
+  startsWhenEnabled,
 } from "./automation-texts.ts";
 import { noteOnRun, runTaskNow } from "./run-now.ts";
 
@@ -149,7 +150,13 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
         )}
         <IconButton
           label={`${active ? "暂停" : "启用"} ${name}`}
-          title={active ? "暂停任务：从当前开始不再继续后续自动处理" : "启用任务"}
+          title={
+            active
+              ? "暂停任务：从当前开始不再继续后续自动处理"
+              : startsWhenEnabled(task)
+                ? "启用任务：时间已过，会马上运行一次"
+                : "启用任务"
+          }
           icon={active ? Pause : Power}
           onClick={() => toggle(store, task)}
         />

@@ -9,7 +9,7 @@ import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
-import { describeNextRun, describePause, isCompleted } from "./automation-texts.ts";
+import { describeNextRun, describePause, isCompleted, startsWhenEnabled } from "./automation-texts.ts";
 import { runTaskNow } from "./run-now.ts";
 import type { TaskForm } from "./task-form.ts";
 
@@ -45,7 +45,7 @@ export function RunFacts({ task }: { task: Automation }) {
       {isDone && (
         <p className="flex items-center gap-1.5 text-done">
           <CircleCheck aria-hidden className="size-3.5" />
-          任务已完成（重新启用可再跑一轮）
+          任务已完成（{startsWhenEnabled(task) ? "重新启用会马上再跑一次" : "重新启用可再跑一轮"}）
         </p>
       )}
     </div>

@@ -11,6 +11,7 @@ import { Note } from "../ui/note.tsx";
 import { ProjectRootBadge } from "../ui/project-root-badge.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
 import { RunFacts } from "./automation-runs.tsx";
+import { startsWhenEnabled } from "./automation-texts.ts";
 import { FeishuDelivery } from "./feishu-delivery.tsx";
 import { SwitchField } from "./form-parts.tsx";
 import { ScheduleFields } from "./schedule-fields.tsx";
@@ -22,11 +23,12 @@ export function AutomationSettings({ form, task }: { form: TaskForm; task: Autom
   const missing = listMissingAutomationFields(form.draft);
   const isComplete = missing.length === 0;
   const whenComplete = active ? "后会自动启用" : "后方可启用";
+  const effect = startsWhenEnabled(form.draft) ? "时间已过，打开会马上运行一次" : "关闭后任务暂停调度";
   return (
     <>
       <SwitchField
         label="启用"
-        note={isComplete ? "关闭后任务暂停调度" : `补全${missing.join("、")}${whenComplete}`}
+        note={isComplete ? effect : `补全${missing.join("、")}${whenComplete}`}
         on={active && isComplete}
         disabled={!isComplete}
         onChange={(on) => form.change({ active: on })}

@@ -1,6 +1,6 @@
 import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
 import { expect, test } from "vitest";
-import { formatAutomationStatus, formatScheduleText } from "./automation-texts.ts";
+import { formatAutomationStatus, formatScheduleText, startsWhenEnabled } from "./automation-texts.ts";
 
 test.each<[Partial<Automation>, string]>([
   [{ scheduleType: "weekly", maxRuns: 4 }, "每周一 09:00·限 4 次"],
@@ -21,6 +21,14 @@ test.each<[Partial<Automation>, string]>([
   [{ nextRunAt: LATER, openRun: { runAt: 1, sessionId: "s", isTrial: true } }, "正在运行 · 下次 2100/02/02 05:00"],
 ])("of a task with %j, the list says: %s", (times, text) => {
   expect(formatAutomationStatus({ active: true, ...times } as Automation)).toBe(text);
+});
+
+test.each([
+  [{ scheduleType: "once", scheduledAt: 1, active: false }, true],
+  [{ scheduleType: "once", scheduledAt: LATER, active: false }, false],
+  [{ scheduleType: "daily", scheduledAt: 1, active: false }, false],
+] as const)("a task with %j starts when it is switched on: %s", (task, starts) => {
+  expect(startsWhenEnabled(task)).toBe(starts);
 });
 
 test.each<[Partial<AutomationRun>, string]>([

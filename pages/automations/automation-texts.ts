@@ -25,6 +25,15 @@ export function failedRunOf({ scheduleType, active, runCount = 0, runHistory }: 
 export const isCompleted = (task: Automation): boolean =>
   !task.active && Boolean(task.completedAt) && !failedRunOf(task);
 
+/** Whether the task starts as soon as it is switched on: it should run once, at a time that has passed. */
+export function startsWhenEnabled({
+  scheduleType,
+  scheduledAt = 0,
+  active,
+}: Pick<Automation, "scheduleType" | "scheduledAt" | "active">): boolean {
+  return scheduleType === "once" && !active && scheduledAt > 0 && scheduledAt <= Date.now();
+}
+
 export function formatAutomationStatus(automation: Automation): string {
   const { active, openRun, nextRunAt = 0 } = automation;
   const isDue = active && nextRunAt <= Date.now();
