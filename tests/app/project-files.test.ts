@@ -94,6 +94,8 @@ it("shows files created by the agent and by other programs, and adds files to th
   expect(await row("水泵买卖合同.md").getByText("水泵买卖合同.md").evaluate(isCut)).toBe(false);
   put("site/旧/别处来的.txt");
   await row("别处来的.txt").waitFor();
+  await app.page.reload();
+  await expect.poll(() => row("b.txt").innerText(), PATIENCE).toMatch(/Velmora修改\s+本轮/);
 
   await fromMenu("plan.md", "让Velmora继续修改");
   await row("b.txt").dragTo(lin.composer);
@@ -102,8 +104,6 @@ it("shows files created by the agent and by other programs, and adds files to th
   const told = await app.service.toldToModel();
   for (const name of ["plan.md", "b.txt"])
     expect(decodeURIComponent(told.replace(/%(?![0-9A-F]{2})/g, ""))).toContain(join(top, "site", name));
-  await app.page.reload();
-  await row("b.txt").getByText("Velmora修改").waitFor();
 });
 
 it("finds a file in a nested folder, shows it in the tree and opens it", async () => {

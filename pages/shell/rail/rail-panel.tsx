@@ -1,4 +1,5 @@
 // The open file panel: the location of the workspace, the search, and the trees of its own and linked files.
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { useAtomValue, useStore } from "jotai";
 import { FolderOpen, PanelRightClose } from "lucide-react";
 import { useMemo } from "react";
@@ -112,7 +113,8 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
         data-scroll-area
         className="isolate flex min-h-0 grow flex-col overflow-y-auto overflow-x-hidden [--tree-ground:var(--color-side)]"
       >
-        {root && (
+        {isGone && <p className="px-4 py-2 text-ink-soft text-xs">项目的文件夹不在原处，所以这里看不到它的文件。</p>}
+        {root && !isGone && (
           <FileBrowser
             {...tree}
             label="项目文件"
@@ -140,9 +142,11 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
 function useChangeBadges(sessionId = ""): (entry: FileTreeEntry) => string[] {
   const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
   const written = useAtomValue(sessionFileChangesAtom).get(sessionId);
-  const runId = useAtomValue(sessionCurrentRunIdAtom).get(sessionId);
+  const seenRunId = useAtomValue(sessionCurrentRunIdAtom).get(sessionId);
   return useMemo(() => {
+    // After a reload, the latest run is the one that the last message has begun.
+    const runId = seenRunId ?? messages.findLast(isFromPerson)?._createdAt?.toString();
     const badges = createFileChangeBadges([...(written ?? []), ...listRecordedChanges(messages, runId)], runId);
     return ({ path, isDirectory }) => (isDirectory ? [] : badges(path));
-  }, [messages, written, runId]);
+  }, [messages, written, seenRunId]);
 }
