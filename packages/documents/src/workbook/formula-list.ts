@@ -36,8 +36,11 @@ export class FormulaList {
   tell(): string[] {
     if (this.#count === 0) return [];
     const texts = this.#named.map(({ column, top, bottom, formula }) => {
-      const place = areaName({ top, bottom, left: column, right: column });
-      return `${place} =${cutText(shownFormula(formula).replace(/\s+/g, " "), LONGEST)}`;
+      const text = `=${cutText(shownFormula(formula).replace(/\s+/g, " "), LONGEST)}`;
+      const nameOf = (from: number) => areaName({ top: from, bottom, left: column, right: column });
+      if (top === bottom || shiftFormula(formula, 1, 0) === formula) return `${nameOf(top)} ${text}`;
+      // The formula is that of the first cell. The others refer to other rows.
+      return `${areaName({ top, bottom: top, left: column, right: column })} ${text}（向下填充到 ${nameOf(bottom)}）`;
     });
     return [`公式：${texts.join("；")}${this.#count > texts.length ? `……共 ${this.#count} 处` : ""}`];
   }

@@ -57,7 +57,7 @@ test("formulas are named after the rows, once for each column that they fill", a
     `<row r="${number}"><c r="A${number}"><v>2</v></c><c r="B${number}"><f>${formula}</f><v>4</v></c></row>`;
   const rows = [row(2, "A2*2"), row(3, "A3*2"), row(4, "SUM(B2:B3)")].join("");
   expect(await workbookText(zipOf(workbookParts([rows])))).toBe(
-    "## 表1\n2\t4\n2\t4\n2\t4\n公式：B2:B3 =A2*2；B4 =SUM(B2:B3)",
+    "## 表1\n2\t4\n2\t4\n2\t4\n公式：B2 =A2*2（向下填充到 B3）；B4 =SUM(B2:B3)",
   );
 });
 
