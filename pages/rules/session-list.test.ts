@@ -33,17 +33,16 @@ describe("the groups of the list", () => {
     { id: "q", name: "Quiet" },
   ];
   const group = (filter = "", archived = false) =>
-    groupSessionsByWorkspace({ sessions, workspaces, filter, archived }).map(({ name, entries, count }) => [
+    groupSessionsByWorkspace({ sessions, workspaces, filter, archived }).map(({ name, entries }) => [
       name,
-      count,
       ...entries.map(({ session, children }) => [session.id, ...idsOf(children)]),
     ]);
 
   it("puts sub-sessions under their parent, pinned sessions first and sessions without a workspace last", () => {
     expect(group()).toEqual([
-      ["Plans", 5, ["pinned"], ["parent", "child"], ["orphan"], ["old"]],
-      ["Quiet", 0],
-      ["临时工作", 1, ["loose"]],
+      ["Plans", ["pinned"], ["parent", "child"], ["orphan"], ["old"]],
+      ["Quiet"],
+      ["临时工作", ["loose"]],
     ]);
   });
 
@@ -62,15 +61,15 @@ describe("the groups of the list", () => {
   });
 
   it.each([
-    ["a matching sub-session with its parent", "CHILD", [["Plans", 2, ["parent", "child"]]]],
-    ["all sessions of a matching workspace, and an empty workspace", "qui", [["Quiet", 0]]],
+    ["a matching sub-session with its parent", "CHILD", [["Plans", ["parent", "child"]]]],
+    ["all sessions of a matching workspace, and an empty workspace", "qui", [["Quiet"]]],
     ["nothing", "nowhere", []],
   ])("shows %s", (_case, filter, expected) => {
     expect(group(filter)).toEqual(expected);
   });
 
   it("shows archived sessions separately", () => {
-    expect(group("", true)).toEqual([["Plans", 1, ["archived"]]]);
+    expect(group("", true)).toEqual([["Plans", ["archived"]]]);
     const [plans, quiet] = groupSessionsByWorkspace({ sessions, workspaces, filter: "", archived: false });
     expect([plans!.hidesArchived, quiet!.hidesArchived]).toEqual([true, false]);
   });

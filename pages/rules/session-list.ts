@@ -29,8 +29,6 @@ export interface SessionGroup {
   id: string;
   name: string;
   entries: SessionEntry[];
-  /** Includes the sub-sessions. */
-  count: number;
   /** Whether the workspace has sessions that this list leaves out because they are archived. */
   hidesArchived: boolean;
 }
@@ -64,11 +62,11 @@ export function groupSessionsByWorkspace({ sessions, workspaces, filter, archive
   const withArchived = new Set(archived ? [] : sessions.map((session) => session.archived && session.workspaceId));
   const makeGroup = (id: string, name: string): SessionGroup => {
     const own = byWorkspace.get(id) ?? [];
-    return { id, name, entries: nestSubSessions(own), count: own.length, hidesArchived: withArchived.has(id) };
+    return { id, name, entries: nestSubSessions(own), hidesArchived: withArchived.has(id) };
   };
   const groups = workspaces
     .map(({ id, name }) => makeGroup(id, name))
-    .filter((group) => group.count > 0 || (!archived && workspacesById.get(group.id)!.isHit));
+    .filter((group) => group.entries.length > 0 || (!archived && workspacesById.get(group.id)!.isHit));
   if (byWorkspace.has(TEMPORARY_GROUP_ID)) groups.push(makeGroup(TEMPORARY_GROUP_ID, TEMPORARY_GROUP_NAME));
   return groups;
 }

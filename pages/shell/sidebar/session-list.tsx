@@ -134,10 +134,11 @@ export function SessionList() {
   const drawnGroups = (isReady ? groups : []).flatMap((group) => {
     if (left <= 0) return [];
     const isExpanded = expanded.ids.has(group.id);
-    const unfolded = canFold && !isExpanded ? shownEntries(group.entries, matters) : group.entries;
+    const folded = canFold ? shownEntries(group.entries, matters) : group.entries;
+    const unfolded = isExpanded ? group.entries : folded;
     const entries = unfolded.length > left ? unfolded.slice(0, left) : unfolded;
     left -= entries.length + 1;
-    return [{ group, entries, isExpanded }];
+    return [{ group, entries, isExpanded, foldable: group.entries.length - folded.length }];
   });
 
   return (
@@ -205,14 +206,14 @@ export function SessionList() {
                     回到全部工作
                   </Button>
                 )}
-                {drawnGroups.map(({ group, entries, isExpanded }) => (
+                {drawnGroups.map(({ group, entries, isExpanded, foldable }) => (
                   <WorkspaceGroup
                     key={group.id}
                     group={group}
                     entries={entries}
                     isCollapsed={collapsed.ids.has(group.id)}
                     isExpanded={isExpanded}
-                    canFold={canFold}
+                    foldable={foldable}
                     canCreate={!isArchived}
                     closedParents={closedParents.ids}
                     onCreate={createIn}
@@ -306,7 +307,7 @@ function useIdSet() {
 function emptyText(list: Omit<GroupingInput, "archived">, isArchived: boolean): string {
   if (!list.filter.trim()) return isArchived ? "还没有归档的工作" : "从一项新工作开始";
   const elsewhere = groupSessionsByWorkspace({ ...list, archived: !isArchived });
-  const count = elsewhere.reduce((sum, group) => sum + group.count, 0);
+  const count = elsewhere.reduce((sum, group) => sum + group.entries.length, 0);
   if (count === 0) return "没有找到这项工作";
   return isArchived ? `归档里没有，其他工作里有 ${count} 项` : `这里没有，已归档的工作里有 ${count} 项`;
 }

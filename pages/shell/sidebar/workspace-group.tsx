@@ -12,8 +12,8 @@ export interface WorkspaceGroupProps {
   entries: SessionEntry[];
   isCollapsed: boolean;
   isExpanded: boolean;
-  /** Whether entries can be collapsed. False for search results and archived sessions. */
-  canFold: boolean;
+  /** How many entries are collapsed unless the group is expanded. */
+  foldable: number;
   canCreate: boolean;
   closedParents: Set<string>;
   onCollapse: (groupId: string) => void;
@@ -26,9 +26,6 @@ export interface WorkspaceGroupProps {
 export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroupProps) {
   const { group, entries, isCollapsed, isExpanded, closedParents, onSelect, onToggleChildren } = props;
   const { id, name } = group;
-  // With their sub-sessions, like the number in the header.
-  const hidden = entries.reduce((rest, { children }) => rest - 1 - children.length, group.count);
-  const subSessions = group.count - group.entries.length;
   const FolderIcon = isCollapsed ? Folder : FolderOpen;
   return (
     <section aria-label={name}>
@@ -45,9 +42,7 @@ export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroup
           <ChevronRight
             className={classNames("size-3 shrink-0 opacity-60 transition-transform", !isCollapsed && "rotate-90")}
           />
-          <span className="ml-auto tabular-nums" title={subSessions > 0 ? `其中 ${subSessions} 项是子工作` : undefined}>
-            {group.count > 0 && group.count}
-          </span>
+          <span className="ml-auto tabular-nums">{group.entries.length > 0 && group.entries.length}</span>
         </button>
         {props.canCreate && id !== TEMPORARY_GROUP_ID && (
           <Button
@@ -92,14 +87,14 @@ export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroup
             </div>
           );
         })}
-      {!isCollapsed && props.canFold && (hidden > 0 || isExpanded) && (
+      {!isCollapsed && props.foldable > 0 && (
         <button
           type="button"
           aria-expanded={isExpanded}
           onClick={() => props.onExpand(id)}
           className="flex h-7 w-full items-center rounded-md pl-6.5 text-left text-ink-soft text-xs hover:text-ink"
         >
-          {isExpanded ? "收起额外工作" : `查看其余 ${hidden} 项`}
+          {isExpanded ? "收起额外工作" : `查看其余 ${props.foldable} 项`}
         </button>
       )}
     </section>
