@@ -9,7 +9,7 @@ import { useCooldown } from "./use-cooldown.ts";
 const MODES: Record<SignInMode, { heading: string; subtitle: string; submit: string; submitting: string }> = {
   login: {
     heading: "登录你的工作台",
-    subtitle: "已有账号，登录后继续手边的工作；第一次使用，请先创建账号。",
+    subtitle: "已有账号，从这里继续手边的工作。",
     submit: "登录",
     submitting: "正在打开工作台…",
   },
