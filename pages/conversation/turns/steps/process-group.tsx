@@ -40,6 +40,7 @@ export function ProcessGroup({ expansionKey, isPast, isLast, renderBlock, ...gro
   // While the turn is live, failures aren't counted, because the agent may still correct them.
   const failures = isStreaming ? 0 : countFailures(blocks, findResult);
   if (!isStreaming && items.length === 0) return null;
+  const Sign = isStreaming || blocks.some(({ type }) => type === "thinking") ? Brain : MessageSquareText;
   const toggle = () => {
     // Stops following the end of the list, so that the group expands downwards and the reader's position stays the
     // same.
@@ -60,7 +61,7 @@ export function ProcessGroup({ expansionKey, isPast, isLast, renderBlock, ...gro
             aria-hidden
             className={classNames("size-3.5 shrink-0 transition-[rotate]", isExpanded && "rotate-90")}
           />
-          {!blocks.some(({ type }) => type === "tool_use") && <Brain aria-hidden className="size-3.5 shrink-0" />}
+          {!blocks.some(({ type }) => type === "tool_use") && <Sign aria-hidden className="size-3.5 shrink-0" />}
           <ShimmerText active={isStreaming && isLast} className="truncate">
             {getProcessGroupTitle(blocks, findResult, isStreaming)}
           </ShimmerText>
