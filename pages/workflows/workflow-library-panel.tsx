@@ -1,12 +1,13 @@
 // The panel with the saved workflows, the form for a new one, and the latest runs of all conversations.
 import type { SavedWorkflow, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
-import { useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { ArrowRight, Clock, Pencil, Plus, Trash2, Workflow } from "lucide-react";
 import { type FormEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
 import { toast } from "sonner";
 import { DraftNote } from "../drafts/draft-note.tsx";
 import { type Draft, useDraft } from "../drafts/use-draft.ts";
 import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
+import { currentWorkspaceAtom } from "../state/sessions.ts";
 import { Button } from "../ui/button.tsx";
 import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../ui/cards.tsx";
 import { classNames } from "../ui/class-names.ts";
@@ -162,6 +163,7 @@ interface DesignFormProps {
 
 function DesignForm({ field, goal, isBusy, onSubmit }: DesignFormProps) {
   const id = useId();
+  const workspace = useAtomValue(currentWorkspaceAtom);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (goal.value.trim()) onSubmit();
@@ -184,7 +186,9 @@ function DesignForm({ field, goal, isBusy, onSubmit }: DesignFormProps) {
         onChange={({ target }) => goal.change(target.value)}
       />
       <div className="flex items-center justify-between gap-3">
-        <p className="text-ink-soft text-xs">先看分工与输入，确认后再开始。</p>
+        <p className="text-ink-soft text-xs">
+          {workspace && `在项目“${workspace.name}”里设计。`}先看分工与输入，确认后再开始。
+        </p>
         <Button type="submit" size="sm" disabled={isBusy || !goal.value.trim()}>
           {isBusy ? "正在打开…" : "和Velmora一起设计"}
         </Button>

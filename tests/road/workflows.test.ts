@@ -119,7 +119,7 @@ story("a draft is changed, run and saved, and its result is returned to the sess
   await lin.button("确认并运行").click();
   await reads(app, "等你回应");
   await runCard(app).getByText("1 个步骤已交付").waitFor();
-  await app.page.getByText("正在运行 · 等待你回应 · 月度对账 · 分别核对").waitFor();
+  await app.page.getByText("等待你回应 · 月度对账 · 分别核对").waitFor();
   await runCard(app).getByText("三月", { exact: true }).click();
   await moment("workflow-asks");
   await press(app, "回复并继续");

@@ -71,18 +71,20 @@ export function useBackgroundRunStatus(sessionId: string): BackgroundRunStatus {
   return useAtomValue(backgroundRunStatusAtomFamily(sessionId));
 }
 
-/** How long it has worked. Undefined for paused sessions, of which only the beginning is known. */
+/**
+ * How long it has worked. Undefined for paused sessions, of which only the beginning is known, and while it waits for
+ * the person.
+ */
 export function timeOfBackgroundRun(
-  { running, startedAt, workflow }: BackgroundRunStatus,
+  { running, waiting, startedAt, workflow }: BackgroundRunStatus,
   now: number,
 ): number | undefined {
+  if (waiting) return undefined;
   if (workflow) return workflowTime(workflow, now);
   return running ? now - (startedAt ?? now) : undefined;
 }
 
 export function describeBackgroundRun({ paused, waiting, workflow }: BackgroundRunStatus): string {
-  const activity = waiting ? "等待你回应" : "子工作执行中";
-  return [paused ? "任务已暂停" : `正在运行 · ${activity}`, workflow?.name, workflow?.phase]
-    .filter(Boolean)
-    .join(" · ");
+  const activity = waiting ? "等待你回应" : "正在运行 · 子工作执行中";
+  return [paused ? "任务已暂停" : activity, workflow?.name, workflow?.phase].filter(Boolean).join(" · ");
 }

@@ -27,7 +27,7 @@ function withChild(running: boolean) {
 test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
   [[], true, "正在运行 · 子工作执行中", 5],
   [[], false, "任务已暂停", 5],
-  [["paused", "waiting"], false, "正在运行 · 等待你回应 · 周报 · 第 1 步", 101],
+  [["paused", "waiting"], false, "等待你回应 · 周报 · 第 1 步", 101],
   [["paused"], true, "正在运行 · 子工作执行中", 5],
   [["completed", "paused"], false, "任务已暂停 · 周报 · 第 1 步", 101],
 ])(
@@ -57,7 +57,7 @@ test("a delegated session's question is shown beside the composer", () => {
   const store = withChild(true);
   store.set(pendingAskUserRequestsAtom, new Map([["c", [{ requestId: "r", sessionId: "c", questions: [] }]]]));
   const status = store.get(backgroundRunStatusAtomFamily("p"));
-  expect([describeBackgroundRun(status), status.asking?.id]).toEqual(["正在运行 · 等待你回应", "c"]);
+  expect([describeBackgroundRun(status), status.asking?.id]).toEqual(["等待你回应", "c"]);
 });
 
 test.each([
