@@ -5,7 +5,12 @@ import { useMemo, useRef } from "react";
 import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import { withoutMarkdown } from "../../rules/without-markdown.ts";
 import { type AgentTurn, getTurnPreview, withoutCompactions } from "./messages/agent-turn.ts";
-import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./messages/message-text.ts";
+import {
+  getContentBlocks,
+  getMessageText,
+  isWorkflowResultText,
+  stripWorkflowResultMarker,
+} from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import {
   collectAskedCalls,
@@ -86,8 +91,10 @@ export function useTurnOutline({ settled, live }: ListedTurns, isRunning: boolea
     () => ({
       railItems: turns.map((turn) => toRailItem(turn, avatar)),
       stickyMessages: turns.flatMap((turn) => {
-        if (turn.type !== "user") return [];
-        const { text, files } = parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? ""));
+        const said = turn.type === "user" ? getMessageText(turn.message) : undefined;
+        // That a workflow has ended is told by the program.
+        if (said == null || isWorkflowResultText(said)) return [];
+        const { text, files } = parseUserMessageText(stripWorkflowResultMarker(said));
         return [{ id: getMessageKey(turn), text, attachments: files }];
       }),
     }),

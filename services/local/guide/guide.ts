@@ -61,7 +61,7 @@ export function createGuideRoutes({ db, ledger, signedIn, offer, modelsFile, tak
     }
     checkCredit(db, accountId, model, credit);
     call.notes.model = modelId;
-    const workId = openWorkItem(db, accountId, WORK_REFERENCE, "Quibby陪你办");
+    const workId = openWorkItem(db, accountId, WORK_REFERENCE);
     const entry = ledger.open({ accountId, workId, modelId }, model.price);
     return askModel({ model, body, step, entry, signal }).then((answer) => readTurn(answer, name, isSecondTry));
   };

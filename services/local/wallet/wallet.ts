@@ -87,9 +87,9 @@ export function createWallet({ db, logins, signedIn, offer, missingAbilities, ga
 
     "POST /api/model-cloud/work-items": async (call) => {
       const { accountId } = signedIn(call);
-      const { key_id, reference, label } = await readBody(call, workSchema);
+      const { key_id, reference } = await readBody(call, workSchema);
       rootKey(accountId, key_id);
-      const id = openWorkItem(db, accountId, reference, label);
+      const id = openWorkItem(db, accountId, reference);
       return { id, wallet_id: walletId(accountId), reference, source: "individual" };
     },
 
@@ -219,17 +219,16 @@ export function createWallet({ db, logins, signedIn, offer, missingAbilities, ga
 
 /**
  * Returns the id of the work item. There is one for each account and reference, so that the whole usage of a session is
- * added up.
+ * added up. Its label isn't kept: it is the session's title, which would stay after the session was deleted.
  */
-export function openWorkItem(db: Database, accountId: number, reference: string, label: string): string {
+export function openWorkItem(db: Database, accountId: number, reference: string): string {
   const save = () =>
     db.row<WorkItem>(
-      `INSERT INTO work_items (id, account_id, reference, label, created_at) VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT (account_id, reference) DO UPDATE SET label = excluded.label RETURNING *`,
+      `INSERT INTO work_items (id, account_id, reference, label, created_at) VALUES (?, ?, ?, '', ?)
+     ON CONFLICT (account_id, reference) DO UPDATE SET label = '' RETURNING *`,
       randomUUID(),
       accountId,
       reference,
-      label,
       Date.now(),
     )!.id;
   return db.quickly(save);

@@ -15,7 +15,7 @@ import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { bindWorkflowParameters, checkDefinition, findUsableSpecialist, specSchema } from "./definitions.ts";
 import { DRAFTS_FOLDER, RecordFolder } from "./record-folder.ts";
-import { runStore } from "./run-store.ts";
+import { runStore, trySaveRun } from "./run-store.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import type { Workflows } from "./workflows.ts";
 
@@ -221,7 +221,11 @@ export function saveWorkflowDraft(workflows: Workflows, draftId: string, name?: 
   };
   library.write(saved);
   workflows.agents.tellWindows("workflow:library-changed");
-  writeDraft(workflows, { ...draft, sourceWorkflowId: saved.id, sourceVersion: saved.version });
+  const source = { sourceWorkflowId: saved.id, sourceVersion: saved.version };
+  // The card of the run offers to save it as well.
+  const run = draft.runId && (workflows.liveRuns.get(draft.runId)?.run ?? runStore.find(draft.runId));
+  if (run) trySaveRun(Object.assign(run, { input: { ...run.input, ...source } }));
+  writeDraft(workflows, { ...draft, ...source });
   return saved;
 }
 

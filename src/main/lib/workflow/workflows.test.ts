@@ -373,6 +373,8 @@ describe("drafts", () => {
     );
     expect(drafts.readWorkflowDraft(id)).toMatchObject({ name: "对账", runId: id, sourceVersion: 1 });
     expect(await world.reads("completed")).toMatchObject({ id, result: 1 });
+    const saved = drafts.saveWorkflowDraft(world.workflows, id);
+    expect(await world.reads("completed")).toMatchObject({ sourceWorkflowId: saved.id, sourceVersion: 2 });
     expect(() => drafts.dismissWorkflowDraft(world.workflows, id)).toThrow("流程已经运行");
   });
 
