@@ -2,7 +2,7 @@ import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { classNames } from "./class-names.ts";
 
 export const PROJECT_ROOT_STATUS_TEXTS: Record<Exclude<ProjectRootStatus, "available">, string> = {
-  missing: "本地项目根目录已被删除",
+  missing: "本地项目根目录已不在原处",
   not_directory: "本地项目根路径不再是文件夹",
   unavailable: "本地项目根目录无法访问",
 };

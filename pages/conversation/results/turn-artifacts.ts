@@ -16,7 +16,7 @@ import {
   lastRecordAt,
   listRecordedFiles,
 } from "../../rules/artifacts.ts";
-import { baseName, isRootedPath, resolveAgainstBasePath, shownFolder } from "../../rules/paths.ts";
+import { baseName, isRootedPath, isSameOrInside, resolveAgainstBasePath, shownFolder } from "../../rules/paths.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -73,7 +73,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       if (files.size === 0) return NO_ARTIFACTS;
       const places = findNamedFiles(reply, [...files.keys()]);
       const versions = get(versionsAtomFamily(sessionId));
-      const { missing, changedAt } = get(fileStatesAtom).get(sessionId) ?? {};
+      const { missing, changedAt, movedTo } = get(fileStatesAtom).get(sessionId) ?? {};
       const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
       const isOfTurn = (path: string, activity: FileActivity) => {
         const isNamed = places.has(path);
@@ -94,7 +94,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
               path: isRootedPath(path) || !base ? path : `${base}/${path}`,
               name: baseName(path),
               // The session's own folder is named by an id, which says nothing to people.
-              folder: shownFolder(path, [base ?? "", ownFolder].filter(Boolean)),
+              folder: shownFolder(movedTo?.get(path) ?? path, [base ?? "", ownFolder].filter(Boolean)),
               kind: classifyFileKind(path),
               isResult: isResult(path, places.has(path), isCodeResult),
               isGone: missing?.has(path) === true,
@@ -155,6 +155,8 @@ const versionsAtomFamily = sessionFamily((sessionId) =>
 interface FileStates {
   missing: Set<string>;
   changedAt: Map<string, number>;
+  /** Where the files are that were moved together with their folder. */
+  movedTo: Map<string, string>;
 }
 
 const fileStatesAtom = sessionMapAtom<FileStates>();
@@ -183,14 +185,19 @@ export function useFileStates(sessionId: string): void {
         const access = { sessionId, ...(base && { candidateBasePaths: [base] }) };
         const missing = new Set(await pageBridge.filterMissingFilePaths([...paths], access));
         const found = [...paths].filter((path) => !missing.has(path));
-        const times = await pageBridge.getFileTimes(found, { ...access, unasked: true });
+        const asked = { ...access, unasked: true };
+        const times = await pageBridge.getFileTimes(found, asked);
         // A file outside of the session's folders isn't reported as missing, but has no time then. Those on other
         // computers aren't looked at.
         for (const [index, path] of found.entries())
           if (times[index] === null && !isNetworkPath(path)) missing.add(path);
         if (!isWanted) return;
         const changedAt = new Map(found.flatMap((path, index) => (times[index] ? [[path, times[index]]] : [])));
-        store.set(fileStatesAtom, (all) => setMapKey(all, sessionId, { missing, changedAt }));
+        const elsewhere = found.filter((path) => !missing.has(path) && base && !isSameOrInside(base, path));
+        const places = elsewhere.length > 0 ? await pageBridge.locateFilePaths(elsewhere, asked) : [];
+        if (!isWanted) return;
+        const movedTo = new Map(elsewhere.flatMap((path, index) => (places[index] ? [[path, places[index]]] : [])));
+        store.set(fileStatesAtom, (all) => setMapKey(all, sessionId, { missing, changedAt, movedTo }));
       } catch (error) {
         console.warn("[工作成果] 无法确认文件的状态:", error);
       }

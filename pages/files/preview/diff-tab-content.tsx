@@ -9,6 +9,7 @@ import { DocumentOutline } from "../../rendering/editor/document-outline.tsx";
 import { FindInDocumentBar } from "../../rendering/editor/find-in-document-bar.tsx";
 import { diffViewModeAtom, documentOutlineOpenAtom } from "../../state/layout.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
+import { sessionsByIdAtom } from "../../state/sessions.ts";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -114,6 +115,7 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
       <PreviewToolbar shown={shown} onEdit={enterEdit} onExit={exitEdit} onRefresh={() => refreshPreviews(store, file)}>
         {toolbarActions}
       </PreviewToolbar>
+      {path && <CopyNote sessionId={file.sessionId} path={path} />}
       <div className="relative flex min-h-0 flex-1">
         {/* The search and the outline are also in here, because they need the viewer of the content to be loaded. */}
         <Suspense
@@ -137,6 +139,21 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
       </div>
       {editing && <SaveAlert editing={editing} />}
     </div>
+  );
+}
+
+/**
+ * Attachments are copied into the session's folder, which is named by its id. In older sessions, all results are in
+ * there, too.
+ */
+function CopyNote({ sessionId, path }: { sessionId: string; path: string }) {
+  const isOfProject = useAtomValue(sessionsByIdAtom).get(sessionId)?.agentCwdMode === "project";
+  const isInside = path.split(/[/\\]/).includes(sessionId) && !/[/\\]\.context[/\\]/.test(path);
+  if (!isOfProject || !isInside) return null;
+  return (
+    <p className="shrink-0 border-line border-b px-4 py-1.5 text-ink-soft text-xs">
+      这个文件在这项工作自己的文件夹里。如果是你附上的，这里是副本：改了它，你原来的文件不变。
+    </p>
   );
 }
 

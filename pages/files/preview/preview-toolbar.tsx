@@ -32,7 +32,11 @@ export function PreviewToolbar({ shown, onEdit, onExit, onRefresh, children }: P
     (kind === "code" || kind === "text") && text && !entry?.isCut && text.length <= MAX_PREVIEW_TEXT_CHARS;
   return (
     <div className="flex h-9 shrink-0 items-center gap-0.5 border-line border-b pr-2 pl-4">
-      <PathLine file={file} className="mr-auto select-text pr-2" />
+      {/* The folder may have been moved since the path was written. */}
+      <PathLine
+        file={{ ...file, filePath: entry?.resolvedPath ?? file.filePath }}
+        className="mr-auto select-text pr-2"
+      />
       {kind === "changes" && <LayoutSwitch />}
       {editing && !isEditing && entry?.isEditable && (
         <IconButton label={kind === "markdown" ? "编辑 Markdown" : "编辑文本"} icon={Pencil} onClick={onEdit} />

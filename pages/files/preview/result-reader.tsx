@@ -71,7 +71,7 @@ function OpenFile({ sessionId, target, close }: { sessionId: string; target: Pre
           <span className="shrink-0 rounded bg-hover px-1.5 py-0.5 text-ink-soft text-xs">
             {artifactKindLabels[kind]}
           </span>
-          <strong title={filePath} className="mr-auto truncate px-1.5 font-semibold">
+          <strong title={path} className="mr-auto truncate px-1.5 font-semibold">
             {name}
           </strong>
           <IconButton label="在独立窗口阅读" icon={AppWindow} onClick={detach} />

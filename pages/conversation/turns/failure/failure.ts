@@ -107,6 +107,9 @@ const CONNECTION_WORDS = /mcp|连接|timeout|超时|network|网络/i;
 export function adviseOnFailure({ code = "", title = "", text }: Pick<Failure, "code" | "title" | "text">): string[] {
   const said = `${code} ${title}\n${text}`;
   if (!said.trim()) return [];
+  if (code === "local_project_root_unavailable") {
+    return ["项目的文件夹可能被移走、改名或删除了。点“重新选择文件夹”，选它现在的位置；或者把它放回原处，再试一次。"];
+  }
   return [
     ...(ACCOUNT_WORDS.test(said)
       ? ["提示登录失效或个人额度不足时，打开左下角的账户菜单检查。提示应用权限不足时，重新检查该应用账号的授权。"]
