@@ -5,6 +5,7 @@ import type { Store } from "jotai/vanilla";
 import { createContext, type ReactNode, use, useEffect, useMemo, useRef } from "react";
 import { sessionWorkflowRunsAtom } from "../conversation/delegation/background-run-status.ts";
 import { sameList, setMapKey } from "../state/collections.ts";
+import { workspaceFilesVersionAtom } from "../state/files.ts";
 import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
@@ -77,6 +78,10 @@ function followWorkflows(store: Store, sessionId: string): () => void {
   const subscriptions = [
     pageBridge.onWorkflowChanged((changed) => changed === sessionId && loads.start()),
     ...requestCells.map((cell) => store.sub(cell, loads.start)),
+    // A card only names the results that are still there.
+    store.sub(workspaceFilesVersionAtom, () => {
+      if (current().runs.some(({ artifacts }) => artifacts.length > 0)) loads.start();
+    }),
   ];
   loads.start();
   return () => {
