@@ -137,8 +137,8 @@ test("renaming and moving replace nothing, and stay inside", async () => {
   expect(await ask("agent:rename-file", a, "长".repeat(300), s1)).toBe("文件名太长");
   expect(await ask("agent:rename-file", a, "way-out", s1)).toBe("同名文件已存在");
   expect(await ask("agent:move-file", a, sub, s1)).toBe("目标文件已存在: a.txt");
-  expect(await ask("agent:move-file", a, join(folder, "other"), s1)).toBe(OUTSIDE);
-  expect(await ask("agent:move-file", a, join(project, "way-out"), s1)).toBe(OUTSIDE);
+  expect(await ask("agent:move-file", a, join(folder, "other"), s1)).toBe("只能移到项目里，或附加的文件夹里");
+  expect(await ask("agent:move-file", a, join(project, "way-out"), s1)).toBe("只能移到项目里，或附加的文件夹里");
   expect(await ask("agent:rename-file", a, "A.txt", s1)).toBe("done");
   expect(await ask("agent:move-attached-file", join(project, "way-out"), sub, s1)).toBe("done");
   expect(readdirSync(sub).sort()).toEqual(["a.txt", "b.txt", "way-out"]);

@@ -20,6 +20,9 @@ interface Place {
 const SESSION: Place = { refusal: "访问路径超出当前工作的授权范围", tag: "Agent 文件" };
 export const ATTACHED: Place = { refusal: "访问路径不在允许范围内", tag: "附加目录" };
 
+/** Where a file is to be moved. */
+const TARGET: Place = { refusal: "只能移到项目里，或附加的文件夹里", tag: "" };
+
 const MAX_READ_MB = 20;
 
 export function createPageFiles(guard: PathGuard) {
@@ -65,7 +68,7 @@ export function createPageFiles(guard: PathGuard) {
     },
     async move(path: string, folder: string, access: unknown, place = SESSION): Promise<void> {
       const source = changeable(path, access, place);
-      const target = await movePathSafely(source, allowed(folder, access, place)).catch(rethrowExplained);
+      const target = await movePathSafely(source, allowed(folder, access, TARGET)).catch(rethrowExplained);
       console.log(`[${place.tag}] 已移动一项: ${dirname(source)} → ${dirname(target)}`);
     },
     async remove(filePath: string, access: unknown): Promise<void> {
