@@ -11,12 +11,12 @@ import { ArtifactThumbnail } from "./artifact-thumbnail.tsx";
 import type { Artifact } from "./turn-artifacts.ts";
 
 export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen: () => void }) {
-  const { path, name, folder, kind, versions, changes, updatedAt } = artifact;
+  const { path, name, folder, kind, isCopy, versions, changes, updatedAt } = artifact;
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const attachFile = useAttachFileAndFocusComposer();
   const time = formatArtifactTime(updatedAt);
   const caption = [
-    versions === undefined ? "当前版本" : `第 ${versions} 版`,
+    isCopy ? "附件的副本" : versions === undefined ? "当前版本" : `第 ${versions} 版`,
     changes === undefined ? artifactKindLabels[kind] : `改动 ${changes} 次`,
     // Only the agent's versions are counted, and the person may have changed the file since.
     versions === undefined ? time : `最后修改 ${time}`,

@@ -218,6 +218,23 @@ it("finds a file where it was written, also after its session has moved to anoth
   expect([...buildFileActivity(turn, [], "/new").keys()]).toEqual(["/old/a.md"]);
 });
 
+it("tells the copy of an attachment from other results", () => {
+  const store = createStore();
+  store.set(agentSessionsAtom, [{ id: "w", title: "", createdAt: 1, updatedAt: 1 }]);
+  store.set(sessionPathAtom, new Map([["w", "/own"]]));
+  const attached = said(
+    "<attached_files>\n- 函.docx: /own/函.docx\n- 表.xlsx: /p/表.xlsx\n</attached_files>\n\n改一下",
+  );
+  const files = ["/own/函.docx", "/p/表.xlsx"].map((path) => ({ path, updatedAt: 10 }));
+  const turn = [answered("函.docx 和 表.xlsx 改好了"), noted("files_changed", { files })];
+  store.set(sessionMessageCacheAtom, new Map([["w", [attached, ...turn]]]));
+  const results = store.get(createTurnArtifactsAtom("w", turn));
+  expect(results.map(({ name, isCopy }) => [name, isCopy])).toEqual([
+    ["函.docx", true],
+    ["表.xlsx", false],
+  ]);
+});
+
 it("doesn't mark a file as changed by a session if another one may have done it", () => {
   const [own, shared] = [
     { path: "/own.md", updatedAt: 1 },

@@ -26,6 +26,7 @@ import { sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { getMessageText } from "../turns/messages/message-text.ts";
 import { collectToolReports } from "../turns/messages/tool-results.ts";
+import { parseUserMessageText } from "../turns/messages/user-message-text.ts";
 
 export interface Artifact extends FileActivity {
   path: string;
@@ -35,6 +36,8 @@ export interface Artifact extends FileActivity {
   kind: FileKind;
   /** Whether the file is a result for the person, not an intermediate file. */
   isResult: boolean;
+  /** Whether it is the session's copy of an attached file. The person's own file hasn't changed. */
+  isCopy: boolean;
   /** Whether the file was renamed, moved or deleted. Then it is only listed if the reply names it. */
   isGone: boolean;
 }
@@ -75,6 +78,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       const versions = get(versionsAtomFamily(sessionId));
       const { missing, changedAt, movedTo } = get(fileStatesAtom).get(sessionId) ?? {};
       const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
+      const copies = get(copiesAtomFamily(sessionId));
       const isOfTurn = (path: string, activity: FileActivity) => {
         const isNamed = places.has(path);
         if (missing?.has(path) && !isNamed) return false;
@@ -97,6 +101,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
               folder: shownFolder(movedTo?.get(path) ?? path, [base ?? "", ownFolder].filter(Boolean)),
               kind: classifyFileKind(path),
               isResult: isResult(path, places.has(path), isCodeResult),
+              isCopy: copies.has(path),
               isGone: missing?.has(path) === true,
               place: places.get(path) ?? Number.MAX_SAFE_INTEGER,
             };
@@ -140,6 +145,18 @@ function sameArtifact(a: Artifact, b: Artifact): boolean {
 
 const recordedAtAtomFamily = sessionFamily((sessionId) =>
   atom((get) => lastRecordAt(get(sessionHistoryAtomFamily(sessionId)).messages)),
+);
+
+/** The attached files that were copied into the session's folder. */
+const copiesAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const ownFolder = get(sessionPathAtom).get(sessionId);
+    const attached = get(sessionHistoryAtomFamily(sessionId)).messages.flatMap((message) => {
+      const text = message.type === "user" ? getMessageText(message) : null;
+      return text?.includes("<attached_files>") ? parseUserMessageText(text).files : [];
+    });
+    return new Set(attached.flatMap(({ path }) => (ownFolder && isSameOrInside(ownFolder, path) ? [path] : [])));
+  }),
 );
 
 /** The number of times that each file was written in the whole session. */
