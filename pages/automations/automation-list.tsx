@@ -33,7 +33,7 @@ import { noteOnRun, runTaskNow } from "./run-now.ts";
 const PROMPT_LENGTH = 60;
 
 const HOW_TO_BEGIN =
-  "定时任务可以让 AI 周期性地执行某项任务，如每天总结新邮件、每小时检查 GitHub 仓库等。也可以在对话中说「以后每天 9 点汇总新邮件」，让Velmora创建。单纯的提醒也可以自己在这里新建，但电脑关着时不会响，要紧的事请用日历。";
+  "定时任务可以让 AI 周期性地执行某项任务，如每天总结新邮件、每小时检查 GitHub 仓库等。也可以在对话中说「以后每天 9 点汇总新邮件」，让Velmora创建。单纯的提醒也可以，但电脑关着时不会响，要紧的事请用日历。";
 
 const GROUPS: Record<string, (automation: Automation) => boolean> = {
   启用中: ({ active }) => active,

@@ -87,7 +87,7 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
       name: "create_automation",
       label: "创建定时任务",
       description:
-        "创建持久化定时任务。适合无人值守、有稳定价值的场景。纯提醒/闹钟、需要用户实时参与判断、或现在就该做完即终结的事不要创建。",
+        "创建持久化定时任务。适合无人值守、有稳定价值的场景，也可以是用户要的一句到点提醒。需要用户实时参与判断、或现在就该做完即终结的事不要创建。",
       parameters: CREATE_PARAMETERS,
       run: (args) => ({ automation: summarizeAutomation(create(store, args, context, ownId)) }),
     }),
