@@ -42,6 +42,8 @@ const STYLES = {
   "xl/sharedStrings.xml": "<x:sst><x:si><x:r><x:t>场</x:t></x:r><x:r><x:t>地 &lt;b&gt;'</x:t></x:r></x:si></x:sst>",
 };
 
+const TITLE = "2027年1月办公用品报价（含税，运费另计）";
+
 test("cells read as their type and style say", async () => {
   const cases: [cells: string, text: string][] = [
     [cell('r="A1" t="s"', 0), "场地 <b>'"],
@@ -54,6 +56,7 @@ test("cells read as their type and style say", async () => {
     [cell('r="A1" s="3"', 61), "1900年3月"],
     [cell('r="A1" s="1" t="str"', 61), "61"],
     [cell("", 1) + cell("", 2), "1\t2"],
+    [cell('r="A1" t="str"', TITLE), TITLE],
   ];
   const preview = await workbook(
     [row(cell('r="A1" t="str"', " ")) + cases.map(([cells]) => row(cells)).join("")],
@@ -63,6 +66,7 @@ test("cells read as their type and style say", async () => {
   expect(preview?.html).toContain(
     '<tr><th class="office-row-heading">2</th><td>场地 &lt;b&gt;&#39;</td><td></td><td></td></tr>',
   );
+  expect(preview?.html).toContain(`<td colspan="3">${TITLE}</td>`);
   expect(preview?.html).not.toContain("office-preview-notice");
 
   const mac = await workbook(

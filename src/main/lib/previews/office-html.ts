@@ -37,6 +37,6 @@ export function textContent(
   return { html: kind === "word" ? body : officeFrame(kind, title, [], body), text };
 }
 
-function escapeText(text: string): string {
+export function escapeText(text: string): string {
   return escapeMarkup(text).replaceAll("'", "&#39;");
 }

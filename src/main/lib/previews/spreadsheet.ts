@@ -2,11 +2,13 @@
 import type { OfficePackage } from "@velmora/documents/office-package.ts";
 import { columnName } from "@velmora/documents/workbook/addresses.ts";
 import { readSheets, type ShownRow, type ShownSheet } from "@velmora/documents/workbook/shown-sheets.ts";
-import { element, emptyNote, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
+import { element, emptyNote, escapeText, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
 
 const MAX_SHEETS = 8;
 const MAX_ROWS = 200;
 const MAX_COLUMNS = 40;
+/** A longer text without others in its row is mostly a title or a remark. It reaches over the empty cells beside it. */
+const LONGEST_IN_CELL = 20;
 
 interface Beginning {
   rows: ShownRow[];
@@ -65,7 +67,10 @@ function table(rows: ShownRow[]): string {
   const columns = Array.from({ length: Math.max(...rows.map(({ texts }) => texts.length)) }, (_, column) => column);
   const head = ["", ...columns.map((column) => columnName(column + 1))].map((letters) => element("th", letters));
   const body = rows.map(({ number, texts }) => {
-    const cells = columns.map((column) => textElement("td", texts[column] ?? ""));
+    const first = texts.findIndex(Boolean);
+    const spans = first === texts.length - 1 && texts[first]!.length > LONGEST_IN_CELL;
+    const cells = columns.slice(0, spans ? first : undefined).map((column) => textElement("td", texts[column] ?? ""));
+    if (spans) cells.push(`<td colspan="${columns.length - first}">${escapeText(texts[first]!)}</td>`);
     return element("tr", element("th", String(number), "office-row-heading") + cells.join(""));
   });
   const content = element("thead", element("tr", head.join(""))) + element("tbody", body.join(""));
