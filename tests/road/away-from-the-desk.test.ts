@@ -296,7 +296,7 @@ story(
     expect(files.filter((path) => readFileSync(path).includes(key))).toEqual([]);
 
     await openFromMenu(app, "手机连接");
-    await lin.button("重置二维码").click();
+    await lin.button("重置配对").click();
     await expect.poll(() => phone.locator("body").innerText()).toBe("配对已失效，请重新扫码");
     const nextPhone = await openPhone(await addressOf());
     await shows(nextPhone, "整理标签");

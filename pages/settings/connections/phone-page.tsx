@@ -28,7 +28,7 @@ const REMOTE_CONTROL_STATUS_STYLES: Record<RemoteControlStatus["state"], { statu
 const CONDITIONS = [
   "电脑需开机并保持Velmora运行，手机才能连上；关闭Velmora后手机会显示电脑离线。",
   "手机上发送的消息，会在这台电脑上用你的账号和额度执行，成果仍保存在电脑里。",
-  "点“停止”或“重置二维码”后，已连接的手机立即失效。",
+  "点“停止”或“重置配对”后，已连接的手机立即失效。",
 ];
 const ENCRYPTED = "连接通过加密网络传输，中继服务不保存工作内容。";
 const OUT_OF_REACH = { status: "connecting", label: "手机还打不开这个地址" } as const;
@@ -75,7 +75,7 @@ export function PhoneDirectConnectPage() {
                   {...action("重置失败", () => pageBridge.remoteControlResetPairing())}
                 >
                   <RotateCw />
-                  重置二维码
+                  重置配对
                 </Button>
               </>
             ) : (
