@@ -222,8 +222,10 @@ export function createWallet({ db, logins, signedIn, offer, missingAbilities, ga
  * added up. Its label isn't kept: it is the session's title, which would stay after the session was deleted.
  */
 export function openWorkItem(db: Database, accountId: number, reference: string): string {
-  const save = () =>
-    db.row<WorkItem>(
+  const save = () => {
+    // Earlier versions have kept the labels.
+    db.run("UPDATE work_items SET label = '' WHERE label != ''");
+    return db.row<WorkItem>(
       `INSERT INTO work_items (id, account_id, reference, label, created_at) VALUES (?, ?, ?, '', ?)
      ON CONFLICT (account_id, reference) DO UPDATE SET label = '' RETURNING *`,
       randomUUID(),
@@ -231,6 +233,7 @@ export function openWorkItem(db: Database, accountId: number, reference: string)
       reference,
       Date.now(),
     )!.id;
+  };
   return db.quickly(save);
 }
 
