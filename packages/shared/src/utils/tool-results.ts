@@ -44,7 +44,8 @@ export function isHalted(result: string): boolean {
  * The number with which a command has ended by itself. The agent gets it as an error, but only the command knows what it
  * means: a search that finds nothing ends with 1, like a program that has crashed.
  */
-export const exitCodeOf = (result: string): string | undefined => /\bexited with code (\d+)\s*$/.exec(result)?.[1];
+export const exitCodeOf = (result: string): string | undefined =>
+  /(?:^|\n)Command exited with code (\d+)\s*$/.exec(result)?.[1];
 
 /** The result of a plan that the person has approved. */
 export const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";

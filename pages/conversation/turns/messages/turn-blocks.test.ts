@@ -126,6 +126,7 @@ describe("the title of a group of steps", () => {
 
   it.each<[failures: number, name: string, result: string]>([
     [1, "mcp__mail__send", `${MCP_FAILURE}\n没有权限`],
+    [1, "mcp__mail__send", `${MCP_FAILURE}\nnpm exited with code 1`],
     [1, "Bash", "Command timed out after 120 seconds"],
     [0, "Bash", "甲\n\nCommand exited with code 1"],
     [0, "Bash", "预订服务：http://localhost:4199\n\n\nCommand aborted"],
