@@ -218,14 +218,13 @@ it("finds a file where it was written, also after its session has moved to anoth
   expect([...buildFileActivity(turn, [], "/new").keys()]).toEqual(["/old/a.md"]);
 });
 
-it("tells the copy of an attachment from other results", () => {
+it("tells the copy of an attachment from other results, also after the session was moved", () => {
   const store = createStore();
   store.set(agentSessionsAtom, [{ id: "w", title: "", createdAt: 1, updatedAt: 1 }]);
-  store.set(sessionPathAtom, new Map([["w", "/own"]]));
   const attached = said(
-    "<attached_files>\n- 函.docx: /own/函.docx\n- 表.xlsx: /p/表.xlsx\n</attached_files>\n\n改一下",
+    "<attached_files>\n- 函.docx: C:\\old\\w\\函.docx\n- 表.xlsx: C:\\p\\表.xlsx\n</attached_files>\n\n改一下",
   );
-  const files = ["/own/函.docx", "/p/表.xlsx"].map((path) => ({ path, updatedAt: 10 }));
+  const files = ["C:/new/w/函.docx", "C:/p/表.xlsx"].map((path) => ({ path, updatedAt: 10 }));
   const turn = [answered("函.docx 和 表.xlsx 改好了"), noted("files_changed", { files })];
   store.set(sessionMessageCacheAtom, new Map([["w", [attached, ...turn]]]));
   const results = store.get(createTurnArtifactsAtom("w", turn));

@@ -101,7 +101,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
               folder: shownFolder(movedTo?.get(path) ?? path, [base ?? "", ownFolder].filter(Boolean)),
               kind: classifyFileKind(path),
               isResult: isResult(path, places.has(path), isCodeResult),
-              isCopy: copies.has(path),
+              isCopy: copies.has(placeInOwnFolder(path, sessionId)),
               isGone: missing?.has(path) === true,
               place: places.get(path) ?? Number.MAX_SAFE_INTEGER,
             };
@@ -147,17 +147,20 @@ const recordedAtAtomFamily = sessionFamily((sessionId) =>
   atom((get) => lastRecordAt(get(sessionHistoryAtomFamily(sessionId)).messages)),
 );
 
-/** The attached files that were copied into the session's folder. */
+/** The attached files that were copied into the session's folder, by their place in it. */
 const copiesAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
-    const ownFolder = get(sessionPathAtom).get(sessionId);
     const attached = get(sessionHistoryAtomFamily(sessionId)).messages.flatMap((message) => {
       const text = message.type === "user" ? getMessageText(message) : null;
       return text?.includes("<attached_files>") ? parseUserMessageText(text).files : [];
     });
-    return new Set(attached.flatMap(({ path }) => (ownFolder && isSameOrInside(ownFolder, path) ? [path] : [])));
+    return new Set(attached.map(({ path }) => placeInOwnFolder(path, sessionId)).filter(Boolean));
   }),
 );
+
+/** The session's own folder is named by its id, and moves along with the session. Empty for files elsewhere. */
+const placeInOwnFolder = (path: string, sessionId: string): string =>
+  path.replaceAll("\\", "/").split(`/${sessionId}/`)[1] ?? "";
 
 /** The number of times that each file was written in the whole session. */
 const versionsAtomFamily = sessionFamily((sessionId) =>
