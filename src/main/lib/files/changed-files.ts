@@ -54,7 +54,8 @@ export function tellOfChange(path: string): void {
   const around = [...collections].filter(({ folders }) => folders.some((folder) => isPathWithinRoot(path, folder)));
   for (const run of around) run.hasSeen = true;
   if (around.length === 0 || ownChanges.has(path)) return;
-  const changedAt = around.some(({ calls }) => calls.size > 0) ? Date.now() : timeOfChange(path);
+  // The news may come late, when the call that has changed the file has just ended.
+  const changedAt = around.every(({ calls }) => calls.size > 0) ? Date.now() : timeOfChange(path);
   const working = around.filter((run) => worked(run, changedAt));
   const families = new Set(working.map(({ family }) => family));
   // Of several runs, the only one whose call names the file has changed it.

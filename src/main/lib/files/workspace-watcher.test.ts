@@ -121,6 +121,21 @@ test("a run's record names what changed while it worked, but nothing of the pers
   expect(await idle.end()).toEqual([]);
 });
 
+test("a file that one run has just written isn't credited to another whose command goes on", async () => {
+  watcher.start([project]);
+  await pause();
+  const [quick, slow] = ["a", "b"].map((family) => collectChanges([project], { family }));
+  slow!.callBegan("1", "sleep 60");
+  quick!.callBegan("2", join(project, "函.md"));
+  const path = write(join(project, "函.md"));
+  quick!.callEnded("2");
+  // The core is busy, so it hears of the file later.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60);
+  await pause();
+  expect(await quick!.end()).toEqual([{ path, updatedAt: expect.any(Number), isNew: true }]);
+  expect(await slow!.end()).toMatchObject([{ path, isShared: true }]);
+});
+
 /** The paths of all news since the last call. */
 async function heard(): Promise<string[]> {
   await pause();
