@@ -6,6 +6,7 @@ import { basename, join, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { FileSearchEntry, FileSearchResult } from "@velmora/shared/types/files.ts";
 import { compareNames } from "@velmora/shared/utils/compare-names.ts";
+import { isLockFile } from "./lock-files.ts";
 
 const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
 const IGNORED_NAMES = [".DS_Store", ".Spotlight-V100", ".Trashes", "Thumbs.db", "desktop.ini"];
@@ -81,7 +82,7 @@ async function scan(folder: string, shown: string, source: Source, found: Group,
     if (index % ENTRIES_PER_TURN === ENTRIES_PER_TURN - 1) await setImmediate();
     const { name } = entry;
     const isFolder = entry.isDirectory();
-    if (IGNORED_NAMES.includes(name) || (isFolder && IGNORED_FOLDERS.includes(name))) continue;
+    if (IGNORED_NAMES.includes(name) || isLockFile(name) || (isFolder && IGNORED_FOLDERS.includes(name))) continue;
     if (shown === "" && INTERNAL_FOLDERS.includes(name)) continue;
     const path = join(shown, name);
     found.add({ name, path, type: isFolder ? "dir" : "file", source });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { DirectoryEntry, PathTypes } from "@velmora/shared/types/files.ts";
 import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 import { inBatches } from "../storage/folder-trees.ts";
+import { isLockFile } from "./lock-files.ts";
 
 /** Files that systems create for their own use. */
 const HIDDEN = [".DS_Store", "Thumbs.db"];
@@ -10,7 +11,7 @@ const HIDDEN = [".DS_Store", "Thumbs.db"];
 /** Folders come first. Names that begin with a dot are last in each group. */
 export async function listFolder(folder: string): Promise<DirectoryEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
-  const shown = entries.filter(({ name }) => !HIDDEN.includes(name));
+  const shown = entries.filter(({ name }) => !HIDDEN.includes(name) && !isLockFile(name));
   const listed: DirectoryEntry[] = [];
   await inBatches(shown, async (entry) => {
     const path = join(folder, entry.name);

@@ -1,4 +1,5 @@
 // Decides which changes below a watched folder are reported. Names are relative to that folder, with "/".
+import { isLockFile } from "./lock-files.ts";
 
 /** Folders that are filled by programs, wherever they are. */
 const NOISE: ReadonlySet<string> = new Set([
@@ -52,7 +53,7 @@ export function changesCapabilities(name: string): boolean {
 }
 
 function isNoise(name: string): boolean {
-  return name.split("/").some((segment) => NOISE.has(segment));
+  return name.split("/").some((segment) => NOISE.has(segment) || isLockFile(segment));
 }
 
 function isGitFolder(name: string): boolean {

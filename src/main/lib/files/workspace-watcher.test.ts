@@ -84,6 +84,8 @@ test("a run's record names what changed while it worked, but nothing of the pers
   const made = write(join(project, "out/报告.docx"));
   write(join(project, "gone.tmp"));
   rmSync(join(project, "gone.tmp"));
+  // The person opens the document.
+  write(join(project, "out/~$报告.docx"));
   noteOwnChange(join(project, "mine.md"));
   write(join(project, "mine.md"));
   await pause();
