@@ -126,6 +126,10 @@ it("each message is in exactly one place: the transcript, the queue or the compo
   await inQueue("丁", "撤回到输入框").click();
   await inQueue("丙", "立即发送（打断当前执行）").click();
   await answers().getByText("插进来的").waitFor();
+  // The interrupted answer says so at once, not only when the next one has ended.
+  const interrupted = answers().first();
+  await interrupted.getByText("在这里停止了").waitFor();
+  await interrupted.getByText(/^用时 \d+ 秒$/).waitFor();
   await expect.poll(() => texts(people())).toEqual(["甲", "丙"]);
   expect(await queue.count()).toBe(1);
   // After a stop, queued messages aren't sent until the person sends another one.

@@ -54,17 +54,23 @@ export async function dispatchQueuedMessage(
     pauseQueue({ get, set }, sessionId);
   });
   const { running: interrupt } = store.get(sessionRunningAtomFamily(sessionId));
+  const { startedAt, countsFrom = startedAt, waitsSince = Date.now() } = store.get(runStateAtomFamily(sessionId)) ?? {};
+  const workedMs = interrupt && countsFrom !== undefined ? waitsSince - countsFrom : undefined;
   const disposition = await submitMessage(session, message, { dispatch: "now", interrupt }).catch((error) => {
     store.set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
     throw error;
   });
-  if (disposition === "injected") showInjectedMessage(store, sessionId, message);
+  if (disposition === "injected") showInjectedMessage(store, sessionId, message, workedMs);
 }
 
-/** Adds the message to the live messages, so that the rest of the run is shown below it, with a time of its own. */
-function showInjectedMessage(store: Store, sessionId: string, message: QueuedMessage): void {
+/**
+ * Adds the message to the live messages, so that the rest of the run is shown below it, with a time of its own.
+ * `workedMs` is how long the agent had worked on the answer that it interrupts.
+ */
+function showInjectedMessage(store: Store, sessionId: string, message: QueuedMessage, workedMs?: number): void {
   const { rawUserMessage = "" } = composeMessage(message);
   const shown = createUserMessage(rawUserMessage, message.id);
+  shown._interruptedAfterMs = workedMs;
   shown._velmoraLiveRunStartedAt = store.get(runStateAtomFamily(sessionId))?.startedAt;
   store.set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
   store.set(runStateAtomFamily(sessionId), (run) => run && { ...run, countsFrom: Date.now(), waitsSince: undefined });

@@ -203,6 +203,7 @@ function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
     makeRow(turn, number, {
       isLive: true,
       isPast: index < lastSaid,
+      interruptedAfterMs: findInterruption(live[index + 1]),
       isLatest: turn === latest,
       timer: turn === growing ? timer : undefined,
     }),

@@ -99,7 +99,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
       <TurnHeader model={turn.model} createdAt={turn.createdAt} />
       <MessageContent>
         {timer && <RunningTimer {...timer} />}
-        {!isLive && durationMs !== undefined && (
+        {(!isLive || isStopped) && durationMs !== undefined && (
           <RunSummaryLine durationMs={durationMs} usage={usage} completed={hasWorked} />
         )}
         <FileNameMapProvider map={fileNames}>
@@ -138,7 +138,9 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
       </MessageContent>
       {isLive ? (
         // Reserves space for the buttons, so that nothing moves when they appear. Above a question, all space is needed.
-        <div className="h-7 in-data-[companion-asking=true]:hidden" />
+        <div className="h-7 pl-[39px] in-data-[companion-asking=true]:hidden">
+          {isStopped && <MessageEnding>{STOPPED}</MessageEnding>}
+        </div>
       ) : (
         <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} isLatest={isLatest} />
       )}
