@@ -223,7 +223,9 @@ export function saveWorkflowDraft(workflows: Workflows, draftId: string, name?: 
   workflows.agents.tellWindows("workflow:library-changed");
   const source = { sourceWorkflowId: saved.id, sourceVersion: saved.version };
   // The card of the run offers to save it as well.
-  const run = draft.runId && (workflows.liveRuns.get(draft.runId)?.run ?? runStore.find(draft.runId));
+  const run =
+    workflows.liveRuns.get(draft.runId ?? "")?.run ??
+    runStore.list(draft.sessionId).find(({ id }) => id === draft.runId);
   if (run) trySaveRun(Object.assign(run, { input: { ...run.input, ...source } }));
   writeDraft(workflows, { ...draft, ...source });
   return saved;

@@ -376,6 +376,9 @@ describe("drafts", () => {
     const saved = drafts.saveWorkflowDraft(world.workflows, id);
     expect(await world.reads("completed")).toMatchObject({ sourceWorkflowId: saved.id, sourceVersion: 2 });
     expect(() => drafts.dismissWorkflowDraft(world.workflows, id)).toThrow("流程已经运行");
+    // Nor does a damaged record of the run keep it from being saved.
+    for (const file of [`${runStore.pathOf(id)}.bak`, runStore.pathOf(id)]) writeFileSync(file, "{");
+    expect(drafts.saveWorkflowDraft(world.workflows, id)).toMatchObject({ id: saved.id, version: 3 });
   });
 
   test("the library counts versions, skips what is damaged, and forgets what is removed", async () => {
