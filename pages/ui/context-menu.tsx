@@ -2,6 +2,7 @@ import { ContextMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 import { unlessFocusTaken } from "./focus-return.ts";
+import { ignoreOpeningClick } from "./menu-release.ts";
 import { MENU, MENU_ITEM, MENU_ITEM_DANGER, MENU_SEPARATOR } from "./menu-styles.ts";
 
 export const ContextMenu = Kit.Root;
@@ -24,7 +25,13 @@ export function ContextMenuItem({
   danger = false,
   ...props
 }: ComponentProps<typeof Kit.Item> & { danger?: boolean }) {
-  return <Kit.Item className={classNames(MENU_ITEM, danger && MENU_ITEM_DANGER, className)} {...props} />;
+  return (
+    <Kit.Item
+      className={classNames(MENU_ITEM, danger && MENU_ITEM_DANGER, className)}
+      onPointerUp={ignoreOpeningClick}
+      {...props}
+    />
+  );
 }
 
 export function ContextMenuSeparator({ className, ...props }: ComponentProps<typeof Kit.Separator>) {

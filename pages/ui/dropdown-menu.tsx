@@ -3,6 +3,7 @@ import { DropdownMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 import { unlessFocusTaken } from "./focus-return.ts";
+import { ignoreOpeningClick } from "./menu-release.ts";
 import { MENU, MENU_ITEM, MENU_ITEM_DANGER, MENU_LABEL, MENU_SEPARATOR } from "./menu-styles.ts";
 
 export const DropdownMenu = Kit.Root;
@@ -29,7 +30,13 @@ export function DropdownMenuItem({
   danger = false,
   ...props
 }: ComponentProps<typeof Kit.Item> & { danger?: boolean }) {
-  return <Kit.Item className={classNames(MENU_ITEM, danger && MENU_ITEM_DANGER, className)} {...props} />;
+  return (
+    <Kit.Item
+      className={classNames(MENU_ITEM, danger && MENU_ITEM_DANGER, className)}
+      onPointerUp={ignoreOpeningClick}
+      {...props}
+    />
+  );
 }
 
 export function DropdownMenuRadioItem({ className, children, ...props }: ComponentProps<typeof Kit.RadioItem>) {

@@ -139,7 +139,7 @@ it("renames, moves and deletes files, and shows an error if that fails", async (
   await fromMenu("a.txt", "移动到...");
   expect(await app.page.getByLabel("文件夹", { exact: true }).inputValue()).toBe(join(top, "site"));
   await pick("linked");
-  await sees(/资料没能更新：a.txt，访问路径超出/);
+  await sees(/资料没能更新：a.txt，只能移到项目里/);
   for (const file of ["a.txt", "b.txt", "c.txt"]) await row(file).click({ modifiers: ["ControlOrMeta"] });
   await fromMenu("a.txt", "移动选中 (3)");
   await pick("site/归档");
@@ -147,7 +147,13 @@ it("renames, moves and deletes files, and shows an error if that fails", async (
   expect(onDisk("site/归档")()).toEqual(["a.txt", "b.txt", "c.txt"]);
   expect(readFileSync(join(top, "site/归档/c.txt"), "utf8")).toBe("site/归档/c.txt");
 
-  await fromMenu("旧", "删除文件或文件夹");
+  // Letting go of the button that has opened the menu chooses nothing, even if an entry lies under the pointer.
+  const removal = app.page.getByRole("menuitem", { name: "删除文件或文件夹" });
+  await row("旧").first().hover();
+  await app.page.mouse.down({ button: "right" });
+  await removal.hover();
+  await app.page.mouse.up({ button: "right" });
+  await removal.click();
   await sees("（包含所有子文件）");
   await lin.button("确认删除资料").click();
   await expect.poll(() => existsSync(join(top, "site/旧")), PATIENCE).toBe(false);
