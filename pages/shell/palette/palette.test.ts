@@ -31,11 +31,12 @@ const wrote = (path: string) => [
   { type: "user", message: { content: [{ type: "tool_result", tool_use_id: path }] } },
 ];
 
-it("the index leaves out what the agent has written for itself", async () => {
+it("the index leaves out what the agent has written for itself, and what another session may have changed", async () => {
   const paths = ["/files/报价.xlsx", "/own/试印.pdf", "/own/附表.xlsx", "/files/make.mjs"];
   const reply = { type: "assistant", message: { content: [{ type: "text", text: "见 附表.xlsx" }] } };
+  const changed = { type: "system", subtype: "files_changed", files: [{ path: "/files/欠款.xlsx", isShared: true }] };
   vi.stubGlobal("pageBridge", {
-    getAgentSessionSDKMessages: async () => [...paths.flatMap(wrote), reply],
+    getAgentSessionSDKMessages: async () => [...paths.flatMap(wrote), reply, changed],
     getAgentSessionPath: async () => "/own",
     getWorkspaceFilesPath: async () => "/files",
     filterMissingFilePaths: async () => [],

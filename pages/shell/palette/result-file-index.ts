@@ -101,11 +101,17 @@ async function readSession(store: Store, record: AgentSessionMeta): Promise<void
   if (session?.updatedAt !== updatedAt) {
     const messages = await pageBridge.getAgentSessionSDKMessages(sessionId);
     const written = buildFileActivity(messages, []);
+    const named = findNamedFiles(findReplies(messages).join("\n"), [...written.keys()]);
+    const recorded = listRecordedFiles(messages);
+    // If another session may have changed a file, it only counts if a reply names it.
+    const own = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [] : [path])));
+    for (const { path } of recorded)
+      if (!own.has(path) && !named.has(path) && written.get(path)?.versions === undefined) written.delete(path);
     session = {
       updatedAt,
       written,
-      named: findNamedFiles(findReplies(messages).join("\n"), [...written.keys()]),
-      isProgramming: isProgramming(listRecordedFiles(messages)),
+      named,
+      isProgramming: isProgramming(recorded),
       recordedAt: lastRecordAt(messages),
       files: session?.files ?? [],
     };
