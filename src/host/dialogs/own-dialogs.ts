@@ -94,7 +94,9 @@ async function listFolder(folder: string, onlyFolders: boolean, filters: FileFil
   const types = filters.flatMap(({ extensions }) => extensions.map((type) => type.toLowerCase()));
   const isWanted = (name: string): boolean =>
     types.length === 0 || types.includes("*") || types.includes(extname(name).slice(1).toLowerCase());
-  const found = (await readdir(folder, { withFileTypes: true }).catch(() => [])).filter(({ name }) => name[0] !== ".");
+  const all = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  // Word marks an open document with a file that begins with "~$".
+  const found = all.filter(({ name }) => name[0] !== "." && !name.startsWith("~$"));
   const entries = await Promise.all(
     found.map(async (entry) => {
       // Only links need a `stat`, which would be slow for a folder with thousands of files.
