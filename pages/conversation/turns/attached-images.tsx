@@ -12,9 +12,11 @@ import { attachEditedImage } from "../composer/attachments/pending-attachments.t
 interface AttachedImagesProps {
   images: AttachedFile[];
   sessionId: string | undefined;
+  /** When the message was sent. A picture that was changed since says so. */
+  sentAt?: number;
 }
 
-export function AttachedImages({ images, sessionId }: AttachedImagesProps) {
+export function AttachedImages({ images, sessionId, sentAt }: AttachedImagesProps) {
   const [sources, setSources] = useState(new Map<string, string>());
   const [shown, setShown] = useState<number | null>(null);
   const store = useStore();
@@ -29,6 +31,7 @@ export function AttachedImages({ images, sessionId }: AttachedImagesProps) {
           key={image.path}
           image={image}
           sessionId={sessionId}
+          sentAt={sentAt}
           onOpen={() => setShown(index)}
           onLoaded={(source) =>
             setSources((known) => (known.has(image.path) ? known : setMapKey(known, image.path, source)))
@@ -57,25 +60,34 @@ function saveImage({ path, filename }: AttachedFile, sessionId: string | undefin
     .catch((error) => console.error("[AttachedImageThumb] 保存图片失败:", error));
 }
 
+interface ReadPicture {
+  source: string;
+  changedAt?: number;
+}
+
+/** The copy of an attachment may be saved a moment after its message was written. */
+const SAVING_MS = 5000;
+
 interface ThumbProps {
   image: AttachedFile;
   sessionId: string | undefined;
+  sentAt: number | undefined;
   onOpen(): void;
   onLoaded(source: string): void;
 }
 
-function AttachedImageThumb({ image, sessionId, onOpen, onLoaded }: ThumbProps) {
+function AttachedImageThumb({ image, sessionId, sentAt, onOpen, onLoaded }: ThumbProps) {
   const { filename, path } = image;
-  const [state, setState] = useState<{ source?: string; hasFailed?: boolean }>({});
+  const [state, setState] = useState<{ source?: string; changedAt?: number; hasFailed?: boolean }>({});
   // biome-ignore lint/correctness/useExhaustiveDependencies: the callbacks don't change the picture
   useEffect(() => {
     let isWanted = true;
     setState({});
     readImage(image, sessionId).then(
-      (source) => {
+      (picture) => {
         if (!isWanted) return;
-        setState({ source });
-        onLoaded(source);
+        setState(picture);
+        onLoaded(picture.source);
       },
       (error) => {
         console.error("[AttachedImageThumb] 读取附件失败:", error);
@@ -98,38 +110,47 @@ function AttachedImageThumb({ image, sessionId, onOpen, onLoaded }: ThumbProps) 
   if (!state.source) {
     return <span role="img" aria-label={filename} className="h-35 w-50 animate-breathe rounded-lg bg-hover" />;
   }
+  const hasChanged = sentAt !== undefined && (state.changedAt ?? 0) > sentAt + SAVING_MS;
   return (
-    <span className="group/image relative inline-flex">
-      <button type="button" aria-label={`放大图片：${filename}`} onClick={onOpen} className="cursor-zoom-in rounded-lg">
-        <img
-          src={state.source}
-          alt={filename}
-          draggable={false}
-          onError={() => setState({ hasFailed: true })}
-          className="max-h-50 max-w-75 rounded-lg border border-line"
-        />
-      </button>
-      <button
-        type="button"
-        aria-label="保存图片"
-        title="保存图片"
-        onClick={() => saveImage(image, sessionId)}
-        className="absolute right-2 bottom-2 grid size-7 place-items-center rounded-md border border-line bg-raised text-ink-soft opacity-0 hover:text-ink focus-visible:opacity-100 group-hover/image:opacity-100"
-      >
-        <Download aria-hidden className="size-4" />
-      </button>
+    <span className="flex flex-col items-start gap-1">
+      <span className="group/image relative inline-flex">
+        <button
+          type="button"
+          aria-label={`放大图片：${filename}`}
+          onClick={onOpen}
+          className="cursor-zoom-in rounded-lg"
+        >
+          <img
+            src={state.source}
+            alt={filename}
+            draggable={false}
+            onError={() => setState({ hasFailed: true })}
+            className="max-h-50 max-w-75 rounded-lg border border-line"
+          />
+        </button>
+        <button
+          type="button"
+          aria-label="保存图片"
+          title="保存图片"
+          onClick={() => saveImage(image, sessionId)}
+          className="absolute right-2 bottom-2 grid size-7 place-items-center rounded-md border border-line bg-raised text-ink-soft opacity-0 hover:text-ink focus-visible:opacity-100 group-hover/image:opacity-100"
+        >
+          <Download aria-hidden className="size-4" />
+        </button>
+      </span>
+      {hasChanged && <small className="text-ink-soft text-xs">发送以后改过，这是现在的样子</small>}
     </span>
   );
 }
 
 /** In older messages, the path is relative to the program's own folder. */
-async function readImage({ path, filename }: AttachedFile, sessionId: string | undefined): Promise<string> {
+async function readImage({ path, filename }: AttachedFile, sessionId: string | undefined): Promise<ReadPicture> {
   if (isRootedPath(path)) {
     const file = await pageBridge.resolveFilePath(path, { sessionId, unasked: true });
     if (!file) throw new Error("本地图片不存在或无法读取");
-    return file.url;
+    return { source: file.url, changedAt: Number(file.stamp.split(":")[1]) };
   }
   const type = getMimeTypeForFileName(filename);
   const data = await pageBridge.readAttachment(path);
-  return `data:${type.startsWith("image/") ? type : "image/png"};base64,${data}`;
+  return { source: `data:${type.startsWith("image/") ? type : "image/png"};base64,${data}` };
 }

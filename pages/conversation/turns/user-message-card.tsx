@@ -101,7 +101,7 @@ function UserMessageCard({ message, isFirst, isStopped }: UserMessageProps) {
             ))}
           </div>
         )}
-        {images.length > 0 && <AttachedImages images={images} sessionId={sessionId} />}
+        {images.length > 0 && <AttachedImages images={images} sessionId={sessionId} sentAt={writtenAt || undefined} />}
         {isEditing && canEdit ? (
           <MessageEditor
             sessionId={sessionId}
