@@ -162,6 +162,16 @@ test("a task waits for the session that has made it, unless that waits for a per
   await Promise.all([world.agent.stopAgent(sourceSessionId), asked]);
 });
 
+test("a trial of a task that runs once has a name of its own, unless the run of that day goes on in its session", async () => {
+  const { seen, create, run, world } = openAutomations(reply("好了"), reply("好了"));
+  const titles: (string | undefined)[] = [];
+  for (const wait of [3 * DAY, 0]) {
+    const { sessionId } = await run(create({ scheduleType: "once", scheduledAt: seen.now + wait }));
+    titles.push(world.sessions.getAgentSessionMeta(sessionId)?.title);
+  }
+  expect(titles).toEqual(["晨报（手动运行）", "晨报"]);
+});
+
 test("the runs of a day share a session until it is 70 % full", async () => {
   const { seen, create, run } = openAutomations(using(139_000), using(140_000), using(1000));
   const id = create();

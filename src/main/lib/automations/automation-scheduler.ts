@@ -144,7 +144,7 @@ export class AutomationScheduler {
     let sessionId = "";
     let end: RunEnd;
     try {
-      sessionId = chooseRunSession(automation, runAt, agents, this.#store);
+      sessionId = chooseRunSession(automation, runAt, agents, this.#store, isTrial);
       this.#store.beginRun(id, { runAt, sessionId, isTrial });
       end = await this.#runAgent(automation, buildRunRequest(automation, sessionId, runAt, isTrial));
     } catch (error) {

@@ -8,18 +8,26 @@ import { getSessionContextUsageRatio } from "./context-usage.ts";
 
 const DAILY_CONTEXT_ROLLOVER_THRESHOLD = 0.7;
 
-export function chooseRunSession(automation: Automation, now: number, agents: AgentServices, store: AutomationStore) {
+export function chooseRunSession(
+  automation: Automation,
+  now: number,
+  agents: AgentServices,
+  store: AutomationStore,
+  isTrial = false,
+) {
   const { id, channelId, workspaceId, modelId, lastSessionId } = automation;
   if (lastSessionId && canReuse(automation, lastSessionId, now, agents)) return lastSessionId;
   const initial = { sourceAutomationId: id, agentRuntime: "pi" } as const;
-  const title = nameRun(automation, now);
+  const title = nameRun(automation, now, isTrial);
   const session = agents.sessions.createAgentSession({ title, channelId, workspaceId, modelId, initial });
   store.setLastSessionId(id, session.id);
   return session.id;
 }
 
 /** Such as "每天日报 12月19日", unless the task has only one session. */
-function nameRun({ name, scheduleType, sessionMode }: Automation, now: number): string {
+function nameRun({ name, scheduleType, scheduledAt = 0, sessionMode }: Automation, now: number, isTrial: boolean) {
+  // The run at the planned time gets the name itself. On the same day, it goes on in this session.
+  if (scheduleType === "once" && isTrial && dayOf(scheduledAt) !== dayOf(now)) return `${name}（手动运行）`;
   const date = new Date(now);
   return scheduleType === "once" || sessionMode === "reuse"
     ? name
