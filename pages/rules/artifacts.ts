@@ -196,7 +196,7 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
       const result = block.type === "tool_use" && COUNTED_TOOLS.includes(block.name) && succeeded.get(block.id);
       if (!result) continue;
       succeeded.delete(block.id);
-      const { file_path, filePath, path, notebook_path, edits } = block.input;
+      const { file_path, filePath, path, notebook_path } = block.input;
       const file = readWrittenFile(result);
       // A relative path refers to the folder of that time. The session may have moved to another workspace since.
       const written = file?.path ?? file_path ?? filePath ?? path ?? notebook_path;
@@ -204,7 +204,7 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
       const known = countIn(written);
       const { existedBefore, timeBefore, timeAfter } = file ?? {};
       if (known.versions === 1) known.existedBefore = existedBefore;
-      known.changes += Array.isArray(edits) ? edits.length : 1;
+      known.changes++;
       known.updatedAt = Math.max(known.updatedAt, timeAfter ?? message._createdAt ?? 0);
       if (known.writtenAt !== undefined && timeBefore !== known.writtenAt) known.hasOtherChanges = true;
       known.writtenAt = timeAfter;

@@ -156,7 +156,7 @@ it("collects the files of one run: those that its tools wrote, and those that ch
   );
   expect(files).toEqual(
     new Map([
-      ["/p/plan.md", { versions: 1, changes: 4, updatedAt: 10 }],
+      ["/p/plan.md", { versions: 1, changes: 1, updatedAt: 10 }],
       ["/p/new.md", { updatedAt: 15 }],
     ]),
   );

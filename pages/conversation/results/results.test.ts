@@ -182,7 +182,7 @@ it("lists each file once, counts its versions over the whole session, and doesn'
   const ofOtherRun = { ...seen, path: "/data/other.md", runId: "900" };
   store.set(sessionLiveFileChangesAtom, new Map([["w", [seen, ofOtherRun, ...made]]]));
   expect(store.get(createTurnArtifactsAtom("w", turn))).toMatchObject([
-    { path: "/data/notes.md", name: "notes.md", kind: "document", versions: 4, changes: 3, updatedAt: 170 },
+    { path: "/data/notes.md", name: "notes.md", kind: "document", versions: 4, changes: 2, updatedAt: 170 },
     { path: "/data/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
     { path: "/data/made/v.mp4", name: "v.mp4", kind: "video", updatedAt: 170 },
   ]);

@@ -15,7 +15,9 @@ import { VideoBody } from "./video-body.tsx";
 
 const MarkdownBody = lazy(() => import("./markdown-body.tsx"));
 
-const UNREADABLE = "文件不存在、无法读取或过大";
+/** Texts are read at once, so it isn't known why there is nothing. All other files are searched for first. */
+const whyNotFound = (kind: Shown["kind"]) =>
+  ["markdown", "text", "code"].includes(kind) ? "文件不存在、无法读取或过大" : "文件不存在，可能被改名、移走或删除了";
 
 export interface Shown {
   file: PreviewedFile;
@@ -53,7 +55,7 @@ export function PreviewBody({ shown, openFile, onExit }: PreviewBodyProps) {
   }
   if (!entry) return <LoadingNote />;
   if (kind === "changes") return <ChangesBody name={name} entry={entry} />;
-  const problem = findProblem(shown) ?? (entry.resolvedPath ? undefined : UNREADABLE);
+  const problem = findProblem(shown) ?? (entry.resolvedPath ? undefined : whyNotFound(kind));
   if (problem) return <PreviewNote>{problem}</PreviewNote>;
   const { pdfSrc, htmlSrc, imageDataUrl, videoUrl, docxHtml, officeHtml } = entry;
   if (pdfSrc) return <PdfBody src={pdfSrc} name={name} />;
@@ -78,7 +80,7 @@ export function findProblem({ file, kind, entry }: Shown): string | undefined {
   const format = formatOf(file.filePath);
   const unlessLoaded = (content: string | undefined, problem: string) => {
     if (content) return undefined;
-    return entry.resolvedPath ? problem : UNREADABLE;
+    return entry.resolvedPath ? problem : whyNotFound(kind);
   };
   if (kind === "unsupported") return notShown(file.filePath);
   if (kind === "pdf") return unlessLoaded(entry.pdfSrc, "PDF 文件过大，无法在此预览");

@@ -96,7 +96,7 @@ export function DeleteQuestion({ entry, paths, access, onLeft, onDeleted, onClos
           确定要删除 <b>{entry.name}</b> 吗？{entry.isDirectory && "（包含所有子文件）"}
         </>
       )}
-      此操作不可撤销。读过它的工作、使用记录和已有备份里的文字会留下。
+      此操作不可撤销。读过它的工作、使用记录和已有备份里，读到的文字和图片副本会留下。
     </ConfirmDialog>
   );
 }

@@ -245,6 +245,15 @@ test("a file is compared with how it was before the last run on it", async () =>
   expect(await before(plan)).toBe("周日搬");
 });
 
+test("outside of the session's folders, only what it has changed itself is compared", async () => {
+  put("desktop", { "课时.csv": "周颖,3\n新的,2\n" });
+  const path = join(folder, "desktop/课时.csv");
+  const compare = () => ask("get-diff-contents", path, { dirPath: dirname(path) });
+  expect(await compare()).toBeNull();
+  transcript = [asked(1), wrote({ writtenFile: { path, existedBefore: true, textBefore: "周颖,3\n" } })];
+  expect(await compare()).toEqual({ oldContent: "周颖,3\n", newContent: "周颖,3\n新的,2\n" });
+});
+
 test("a path is no pattern, and only one file is reverted", async () => {
   put("project", { "[id].tsx": "changed id\n", "i.tsx": "changed i\n" });
   expect(await ask("get-file-diff", "[id].tsx")).toMatch(/^(?!.*changed i\b).*changed id/s);

@@ -64,10 +64,12 @@ export function gitHandlers({ services: { guard, agents } }: IpcContext) {
       (await admitsFile("git:get-file-diff", input)) ? (await oneFile()).getFileDiff(input) : "",
     "git:get-untracked-content": async (_from, input) =>
       (await admitsFile("git:get-untracked-content", input)) ? (await oneFile()).getUntrackedContent(input) : "",
-    "git:get-diff-contents": async (_from, input) =>
-      (await admitsFile("git:get-diff-contents", input))
-        ? (await oneFile()).getDiffContents(input, (path) => findRunOnFile(messagesOf(input.sessionId), path))
-        : null,
+    async "git:get-diff-contents"(_from, input) {
+      const findRun = (path: string) => findRunOnFile(messagesOf(input.sessionId), path);
+      const { getDiffContents, getOwnChanges } = await oneFile();
+      if (await admitsFile("git:get-diff-contents", input)) return getDiffContents(input, findRun);
+      return isPath(input.filePath) ? getOwnChanges(input.filePath, findRun) : null;
+    },
     async "git:revert-file"(_from, input) {
       if (!(await admitsFile("git:revert-file", input))) throw new Error(`不安全的路径: ${input.filePath}`);
       await (await oneFile()).revertFile(input);

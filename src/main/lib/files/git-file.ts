@@ -49,12 +49,25 @@ export async function getDiffContents(
   if (isBinary(before || NOTHING) || isBinary(after)) return { ...nothing, isBinary: true };
   const newContent = toText(after);
   if (before) return { oldContent: toText(before), newContent };
-  if (run) {
-    const oldContent = run.textBefore(newContent);
-    return { oldContent, newContent, ...(!run.isKnown && { hasUnknownChanges: true }) };
-  }
+  if (run) return undoRun(run, newContent);
   // A file that Git doesn't know counts as new. Without a repository, nothing is known about it.
   return { oldContent: root ? "" : newContent, newContent };
+}
+
+/** The same for a file anywhere else, if the session itself has changed it. */
+export async function getOwnChanges(
+  filePath: string,
+  findRun: (path: string) => Promise<RunOnFile | undefined>,
+): Promise<GitDiffContents | null> {
+  const file = isAbsolute(filePath) ? realPath(filePath) : undefined;
+  const run = file && (await findRun(file));
+  const after = run && (await readWorkingCopy(file, "文件超过大小上限，跳过读取:"));
+  return run && after && !isBinary(after) ? undoRun(run, toText(after)) : null;
+}
+
+function undoRun(run: RunOnFile, newContent: string): GitDiffContents {
+  const oldContent = run.textBefore(newContent);
+  return { oldContent, newContent, ...(!run.isKnown && { hasUnknownChanges: true }) };
 }
 
 export async function getUntrackedContent({ dirPath, filePath, gitRoot }: GitFileInput): Promise<string> {
