@@ -120,7 +120,7 @@ export const DEFAULT_SKILLS = {
     market: { category: "通用" },
   },
   "session-cleaner": {
-    name: "整理对话",
+    name: "查找和整理对话",
     description: "把很长的对话整理成好读的 Markdown 文档。",
     group: "工作方式",
     market: { category: "通用" },
