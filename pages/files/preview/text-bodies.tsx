@@ -38,7 +38,7 @@ export function ChangesBody({ name, entry }: { name: string; entry: PreviewConte
   if (!isTooLarge && oldContent === newContent)
     return (
       <PreviewNote>
-        {hasUnknownChanges ? "文件改过，但没有留下改动前的内容，无法对比。" : "暂无可显示的改动，"}
+        {hasUnknownChanges ? "文件改过，但没有留下改动前的内容，无法对比。" : "没有找到Velmora在这项工作里的改动，"}
         可切回“当前版本”继续阅读。
       </PreviewNote>
     );
