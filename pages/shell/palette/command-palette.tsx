@@ -168,9 +168,18 @@ function PaletteBody({ leave }: { leave(): void }) {
       </div>
       {canSearch && (
         <div className="flex shrink-0 flex-wrap gap-2 px-4 pb-3">
-          <Button variant="outline" size="sm" disabled={content.isSearching} onClick={searchContent}>
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={content.isSearching || content.hasSearched}
+            onClick={searchContent}
+          >
             <TextSearch />
-            {content.isSearching ? "正在翻查工作内容…" : "继续查找工作内容（按需搜索）"}
+            {content.isSearching
+              ? "正在翻查工作内容…"
+              : content.hasSearched
+                ? "工作里的内容也查过了"
+                : "继续查找工作内容（按需搜索）"}
           </Button>
           <Button variant="outline" size="sm" disabled={isHandingOver} onClick={handOver}>
             <Sparkles />
