@@ -4,7 +4,7 @@ import { classNames } from "../../ui/class-names.ts";
 interface WelcomeEmptyStateProps {
   /** Shown instead of the main agent. */
   specialist?: { name: string; avatar: string };
-  /** A chat can't work in a folder. */
+  /** A chat can't work in a folder, or write files. */
   isChat?: boolean;
   className?: string;
 }
@@ -28,11 +28,11 @@ export function WelcomeEmptyState({ specialist, isChat, className }: WelcomeEmpt
         你想让{specialist?.name ?? "Velmora"}做什么？
       </h2>
       <p className="text-ink-soft text-sm leading-6">
-        直接提问或交代一件事。需要时再添加文件{!isChat && "、选择文件夹"}。
+        {isChat ? "直接提问，或讨论想法。需要时再添加文件。" : "直接提问或交代一件事。需要时再添加文件、选择文件夹。"}
       </p>
       <p className="mt-2 flex items-center gap-2 text-ink-soft text-xs">
         <MessagesSquare aria-hidden className="size-3.5" />
-        在同一段对话里查看结果，继续修改
+        {isChat ? "这里不能写文件；要动手的事，请交代给一项工作" : "在同一段对话里查看结果，继续修改"}
       </p>
     </div>
   );
