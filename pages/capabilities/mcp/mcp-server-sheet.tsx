@@ -121,8 +121,10 @@ function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
     setServer(followed);
     fill({ ...latest(), ...Object.fromEntries(changes) }, followed);
   });
+  // The person may have typed since this was rendered, so the present value is compared.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each state
   useEffect(() => {
-    if (stored) showNews(stored.value);
+    if (autosave) showNews(autosave.value);
   }, [stored]);
 
   const change = (changes: Partial<ServerFormValues>) => {
