@@ -44,12 +44,16 @@ interface Cleaned {
   unit?: string;
   /** Whether a date was written without its year. */
   isGuessed?: boolean;
+  /** True for a number among dates that is none: whoever types "12.8" for a day in December gets 12.8. */
+  isNoDate?: boolean;
   /** The unit that is kept in the cell, because other cells of the column have another one. */
   ownUnit?: string;
 }
 
 /** The names of columns whose digits identify something, and aren't amounts. */
 const CODES = /编号|序号|单号|号码|代码|邮编|电话|手机|身份证|账号|卡号|工号|学号|id$/i;
+/** The dates of a column lie within some decades. */
+const DAYS_AROUND = 50 * 366;
 /** So much of a column must be numbers or dates before its texts are taken for such. */
 const MOSTLY = 0.8;
 /** Written where there is nothing to write, so it says nothing about what a column holds. */
@@ -121,8 +125,8 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
 function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
   const units = new Set(cells.flatMap(({ unit }) => unit || []));
   const ownUnits = new Set(cells.flatMap(({ ownUnit }) => ownUnit || []));
-  const odd = cells.flatMap(({ kind, value }, index) =>
-    kind && typeof value === "string" && !NOTHING.test(value) ? [{ kind, value, index }] : [],
+  const odd = cells.flatMap(({ kind, value, isNoDate }, index) =>
+    kind && (isNoDate || (typeof value === "string" && !NOTHING.test(value))) ? [{ kind, value, index }] : [],
   );
   const missing = cells.flatMap(({ misses, value }, index) =>
     misses && value !== undefined && !NOTHING.test(String(value)) ? [{ misses, value, index }] : [],
@@ -181,10 +185,12 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt 
     return cells.map(({ cell, value }, index) => ({ cell, value: times[index] ?? value, kind: "时间" }));
   const dates = findDates(workbook, column, cells);
   if (isMostly(dates.filter((days) => days !== undefined).length)) {
+    const someDay = dates.find((days) => days !== undefined) ?? 0;
     return cells.map(({ cell, value, text }, index) => ({
       cell,
       value: dates[index] ?? value,
       kind: "日期",
+      isNoDate: dates[index] === undefined && typeof value === "number" && Math.abs(value - someDay) > DAYS_AROUND,
       isGuessed: dates[index] !== undefined && text !== undefined && !/\d{4}/.test(text),
     }));
   }
@@ -230,13 +236,13 @@ function putCleaned(
   sheet: Sheet,
   row: number,
   column: number,
-  { value, cell, kind }: Cleaned,
+  { value, cell, kind, isNoDate }: Cleaned,
 ): void {
   const target = sheet.editCell(row, column);
   workbook.setValue(target, value);
   const own = workbook.styles.numberFormat(cell?.style);
   if (typeof value !== "number") return;
-  const isMoment = kind === "日期" || kind === "时间";
+  const isMoment = !isNoDate && (kind === "日期" || kind === "时间");
   const read = isMoment ? momentFormat(value, kind === "时间") : percentFormat(String(workbook.value(cell)));
   const numberFormat = own !== "General" && own !== "@" ? own : read;
   if (numberFormat) target.style = workbook.styles.change(0, { numberFormat });

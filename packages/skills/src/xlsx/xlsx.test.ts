@@ -511,6 +511,22 @@ test("a column that is left as it is because of a few values names them", () => 
   expect(lines[1]).toContain("“签约”多半是日期，但有 1 个值认不出，如“26.3.5”（第 4 行）");
 });
 
+test("a number among dates doesn't become a day of 1900", () => {
+  const days = [...Array.from({ length: 8 }, (_, day) => `2026-12-0${day + 1}`), 46_364, 12.8];
+  const rows = [["日期", "电梯"], ...days.map((day) => [day, "3号"])];
+  const { workbook, lines } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "原始", rows },
+    { op: "tidy", from: "原始", name: "整理" },
+  );
+  expect(lines[1]).toContain("“日期”有 1 个值认不出日期，照原样留着，如“12.8”（第 11 行）");
+  expect(grid(workbook, "整理").slice(8)).toEqual([
+    ["2026-12-08", "3号"],
+    ["2026-12-08", "3号"],
+    ["12.8", "3号"],
+  ]);
+});
+
 test("names that only differ in spaces are the same person, and signs for an empty value aren't reported", () => {
   const rows = [
     ["姓　名", "迟到"],
