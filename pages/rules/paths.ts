@@ -69,6 +69,10 @@ export function toAbsolutePath(folder: string | undefined, path: string): string
   return folder.replace(/[/\\]+$/, "") + (hasBackslashes ? joined.replaceAll("/", "\\") : joined);
 }
 
+/** The session's own folder is named by its id, and moves along with the session. Empty for files elsewhere. */
+export const placeInOwnFolder = (path: string, sessionId: string): string =>
+  path.replaceAll("\\", "/").split(`/${sessionId}/`)[1] ?? "";
+
 /** Joins a relative path to the base, with forward slashes and without "./". */
 export function resolveAgainstBasePath(path: string, base?: string): string {
   if (!base) return path;

@@ -16,7 +16,14 @@ import {
   lastRecordAt,
   listRecordedFiles,
 } from "../../rules/artifacts.ts";
-import { baseName, isRootedPath, isSameOrInside, resolveAgainstBasePath, shownFolder } from "../../rules/paths.ts";
+import {
+  baseName,
+  isRootedPath,
+  isSameOrInside,
+  placeInOwnFolder,
+  resolveAgainstBasePath,
+  shownFolder,
+} from "../../rules/paths.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -157,10 +164,6 @@ const copiesAtomFamily = sessionFamily((sessionId) =>
     return new Set(attached.map(({ path }) => placeInOwnFolder(path, sessionId)).filter(Boolean));
   }),
 );
-
-/** The session's own folder is named by its id, and moves along with the session. Empty for files elsewhere. */
-const placeInOwnFolder = (path: string, sessionId: string): string =>
-  path.replaceAll("\\", "/").split(`/${sessionId}/`)[1] ?? "";
 
 /** The number of times that each file was written in the whole session. */
 const versionsAtomFamily = sessionFamily((sessionId) =>

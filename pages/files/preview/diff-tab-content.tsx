@@ -7,6 +7,7 @@ import { type ReactNode, type RefObject, Suspense, useEffect, useMemo, useRef, u
 import { toast } from "sonner";
 import { DocumentOutline } from "../../rendering/editor/document-outline.tsx";
 import { FindInDocumentBar } from "../../rendering/editor/find-in-document-bar.tsx";
+import { placeInOwnFolder } from "../../rules/paths.ts";
 import { diffViewModeAtom, documentOutlineOpenAtom } from "../../state/layout.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { sessionsByIdAtom } from "../../state/sessions.ts";
@@ -148,8 +149,8 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
  */
 function CopyNote({ sessionId, path }: { sessionId: string; path: string }) {
   const isOfProject = useAtomValue(sessionsByIdAtom).get(sessionId)?.agentCwdMode === "project";
-  const isInside = path.split(/[/\\]/).includes(sessionId) && !/[/\\]\.context[/\\]/.test(path);
-  if (!isOfProject || !isInside) return null;
+  const place = placeInOwnFolder(path, sessionId);
+  if (!isOfProject || !place || place.startsWith(".context/")) return null;
   return (
     <p className="shrink-0 border-line border-b px-4 py-1.5 text-ink-soft text-xs">
       这个文件在这项工作自己的文件夹里。如果是你附上的，这里是副本：改了它，你原来的文件不变。

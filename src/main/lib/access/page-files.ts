@@ -20,8 +20,7 @@ interface Place {
 const SESSION: Place = { refusal: "访问路径超出当前工作的授权范围", tag: "Agent 文件" };
 export const ATTACHED: Place = { refusal: "访问路径不在允许范围内", tag: "附加目录" };
 
-/** Where a file is to be moved. */
-const TARGET: Place = { refusal: "只能移到项目里，或附加的文件夹里", tag: "" };
+const NO_TARGET = { refusal: "只能移到项目里，或附加的文件夹里" };
 
 const MAX_READ_MB = 20;
 
@@ -29,7 +28,7 @@ export function createPageFiles(guard: PathGuard) {
   const inOrder = oneAtATime();
 
   /** The absolute path. */
-  function allowed(path: string, access: unknown, { refusal } = SESSION): string {
+  function allowed(path: string, access: unknown, { refusal }: Pick<Place, "refusal"> = SESSION): string {
     const absolute = resolve(requirePath(path));
     if (!guard.isAllowed(absolute, readFileAccess(access))) throw new Error(refusal);
     return absolute;
@@ -68,7 +67,7 @@ export function createPageFiles(guard: PathGuard) {
     },
     async move(path: string, folder: string, access: unknown, place = SESSION): Promise<void> {
       const source = changeable(path, access, place);
-      const target = await movePathSafely(source, allowed(folder, access, TARGET)).catch(rethrowExplained);
+      const target = await movePathSafely(source, allowed(folder, access, NO_TARGET)).catch(rethrowExplained);
       console.log(`[${place.tag}] 已移动一项: ${dirname(source)} → ${dirname(target)}`);
     },
     async remove(filePath: string, access: unknown): Promise<void> {
