@@ -69,12 +69,32 @@ export function withSymbols(text: string, font?: string): string {
   return text.replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => symbolText(font, sign.charCodeAt(0)) ?? sign);
 }
 
+/**
+ * The same for a text in a PDF, with its font's name there, such as "ABCDEF+Wingdings-Regular". In "Symbol" and its
+ * like, a PDF's letters are Greek already, and only private codes stand for others.
+ */
+export function withPrintedSymbols(text: string, font = ""): string {
+  if (/dings/i.test(font)) return withSymbols(text, font);
+  return /symbol/i.test(font) ? text.replace(/[\uf020-\uf0ff]/g, (sign) => withSymbols(sign, font)) : text;
+}
+
 const POINT = 0xb7;
+const SYMBOL_FONT = /^(?:[A-Z]{6}\+)?(Symbol|Webdings|Wingdings)(?:MT)?[ -]?([23]?)/i;
 
 export function symbolText(font: string | undefined, code: number): string | undefined {
-  const short = code & 0xff;
-  // Word adds F000 to the codes of characters in symbol fonts. These are nearly always ticks, or the points of a list.
-  const usual = code < 0xf000 ? undefined : short === POINT ? "Symbol" : "Wingdings";
-  const sign = [font, usual].map((name) => name && codePoint(name, short)?.string).find(Boolean);
-  return sign ? (COMMON.get(sign) ?? sign) : undefined;
+  const [, name, number] = SYMBOL_FONT.exec(font ?? "") ?? [];
+  const known = name && signIn(number ? `${name} ${number}` : name, code);
+  // Word adds F000 to the codes of characters in symbol fonts.
+  if (known || code < 0xf000) return known || undefined;
+  if ((code & 0xff) === POINT) return signIn("Symbol", code);
+  // Programs that don't have the font name another one. These are nearly always ticks.
+  const [usual, other] = ["Wingdings", "Wingdings 2"].map((name) => signIn(name, code));
+  return other && !isTick(usual) && isTick(other) ? other : usual;
 }
+
+function signIn(font: string, code: number): string | undefined {
+  const sign = codePoint(font, code & 0xff)?.string;
+  return sign && (COMMON.get(sign) ?? sign);
+}
+
+const isTick = (sign: string | undefined) => sign !== undefined && "☑☐☒✓✗".includes(sign);
