@@ -60,30 +60,3 @@ export function fixedArea(sheet: string, { top, left, bottom, right }: Area): st
   const corner = (row: number, column: number) => `$${columnName(column)}$${row}`;
   return `${quotedSheet(sheet)}!${corner(top, left)}:${corner(bottom, right)}`;
 }
-
-/** Texts and quoted sheet names first: what looks like an address inside them is none. */
-const REFERENCES =
-  /"(?:[^"]|"")*"|'(?:[^']|'')*'|(?<![\w.$])(?:(\$?)([A-Z]{1,3})(\$?)(\d{1,7})|(\$?)([A-Z]{1,3}):(\$?)([A-Z]{1,3}))(?![\w(.!])/g;
-
-/** A formula as it reads when it is copied so many rows down and columns to the right. */
-export function shiftFormula(formula: string, rows: number, columns: number): string {
-  const shift = (fixed: string, name: string) => (fixed ? name : columnName(columnNumber(name) + columns));
-  return formula.replace(REFERENCES, (all, fixedColumn, column, fixedRow, row, fixedFrom, from, fixedTo, to) => {
-    if (column) return fixedColumn + shift(fixedColumn, column) + fixedRow + (fixedRow ? row : Number(row) + rows);
-    return from ? `${fixedFrom}${shift(fixedFrom, from)}:${fixedTo}${shift(fixedTo, to)}` : all;
-  });
-}
-
-/** The rows that a formula names, in its order. Whole columns have none. */
-export function rowsNamed(formula: string): { row: string | undefined; isFixed: boolean }[] {
-  return Array.from(formula.matchAll(REFERENCES), (found) => ({ row: found[4], isFixed: found[3] === "$" }));
-}
-
-/** A formula with "$" before some of its rows, so that they stay when it is copied. */
-export function fixRows(formula: string, isMeant: (row: string, index: number) => boolean): string {
-  let index = -1;
-  return formula.replace(REFERENCES, (all, _, column?: string, fixed?: string, row?: string) => {
-    index++;
-    return column && row && !fixed && isMeant(row, index) ? `${all.slice(0, -row.length)}$${row}` : all;
-  });
-}

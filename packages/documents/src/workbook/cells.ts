@@ -3,7 +3,8 @@
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { SaxesParser } from "saxes";
 import { dropForbidden } from "../xml-text.ts";
-import { cellName, readCell, shiftFormula } from "./addresses.ts";
+import { cellName, readCell } from "./addresses.ts";
+import { shiftFormula } from "./formula-text.ts";
 
 export interface Cell {
   /** Its number in the workbook's list of styles. */

@@ -1,6 +1,7 @@
 // Lists the formulas of a sheet in short: one that goes on down a column is named once.
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
-import { areaName, shiftFormula } from "./addresses.ts";
+import { areaName } from "./addresses.ts";
+import { shiftFormula } from "./formula-text.ts";
 import { shownFormula } from "./formulas.ts";
 
 const MOST_NAMED = 30;

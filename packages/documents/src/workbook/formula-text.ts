@@ -1,17 +1,35 @@
 // How formulas name sheets and cells, and how they read once these have moved or changed their names.
 import { Problem } from "../problem.ts";
-import { quotedSheet } from "./addresses.ts";
+import { columnName, columnNumber, quotedSheet } from "./addresses.ts";
 
 const NAME = String.raw`[\p{L}\p{N}_][\p{L}\p{N}_.]*`;
-const AREA = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}(?::\$?[A-Z]{1,3}\$?\d{1,7})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7}`;
-/** Texts, names of a table's columns, cells of other files and errors such as "#REF!B2" are passed over. */
-const PASSED = String.raw`"(?:[^"]|"")*"|\[[^\]]*\](?:${NAME}![$\w:]+)?|#(?:DIV\/0|[A-Z]+)![$\w:]*`;
-const OWNER = String.raw`(?<![\p{L}\p{N}_.$])(?:('(?:[^']|'')+'|${NAME}(?::${NAME})?)!)`;
-const OWNERS = new RegExp(`${PASSED}|${OWNER}`, "giu");
-const AREAS = new RegExp(String.raw`${PASSED}|${OWNER}?(?<![\p{L}\p{N}_.$])(${AREA})(?![\p{L}\p{N}_.(!])`, "giu");
+const CELLS = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}(?::\$?[A-Z]{1,3}\$?\d{1,7})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7}`;
+/** What stands before "!": sheets, also those of another file as in "[1]表!A2", and what is left of a deleted one: "#REF!A2". */
+const OWNER = String.raw`'(?:[^']|'')+'|(?:\[[^\]]*\])?${NAME}(?::${NAME})?|\[[^\]]*\]|#REF`;
+/** The names of a table's columns, as in "订单[[#This Row],[Q1]]". */
+const COLUMNS = String.raw`\[(?:[^\[\]']|'.|\[(?:[^\[\]']|'.)*\])*\]`;
+/** The one way to find references: texts, names and columns are taken whole, so that no cell is found inside them. */
+const PARTS = new RegExp(
+  String.raw`"(?:[^"]|"")*"|(?:(${OWNER})!)?(?:(${CELLS})(?![\p{L}\p{N}_.(!])|${NAME}|#[A-Z\/\d]+[!?]?)|${COLUMNS}`,
+  "giu",
+);
 
-/** The sheet that is named before "!"; of several, as in "一月:三月", the first and the last one. */
-const sheetsOf = (owner: string) => owner.replace(/^'|'$/g, "").replaceAll("''", "'").split(":");
+/** `owner` is what the formula has before "!", if it says so. */
+type ChangeArea = (area: string, owner: string | undefined) => string;
+
+const inAreas = (formula: string, change: ChangeArea) =>
+  formula.replace(PARTS, (all, owner?: string, area?: string) =>
+    area ? all.slice(0, -area.length) + change(area, owner) : all,
+  );
+
+const inOwners = (formula: string, change: (owner: string) => string) =>
+  formula.replace(PARTS, (all, owner?: string) => (owner ? change(owner) + all.slice(owner.length) : all));
+
+const isInOtherFile = (owner: string) => owner.includes("[");
+
+/** The sheet of this file that is named before "!"; of several, as in "一月:三月", the first and the last one. */
+const sheetsOf = (owner: string) =>
+  isInOtherFile(owner) ? [] : owner.replace(/^'|'$/g, "").replaceAll("''", "'").split(":");
 const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 export function namesSheet(formula: string, sheet: string): boolean {
@@ -20,36 +38,67 @@ export function namesSheet(formula: string, sheet: string): boolean {
 
 /** Returns the sheets that each reference names: only one, or the first and the last of several. */
 export function sheetsIn(formula: string): string[][] {
-  return [...formula.matchAll(OWNERS)].flatMap(([, owner]) => (owner ? [sheetsOf(owner)] : []));
+  return ownersIn(formula).map(sheetsOf);
 }
+
+export function namesOtherFile(formula: string): boolean {
+  return ownersIn(formula).some(isInOtherFile);
+}
+
+const ownersIn = (formula: string) => [...formula.matchAll(PARTS)].flatMap(([, owner]) => owner ?? []);
 
 /** Names that would be read as something else, such as a number or a cell. */
 const UNCLEAR = /^(\d|[A-Z]{1,3}\d+$|R\d*(C\d*)?$|C\d*$|TRUE$|FALSE$)/i;
 
 /** A formula as Excel reads it, with quotes around the names of sheets that need them. */
 export function quoteSheets(formula: string): string {
-  return formula.replace(OWNERS, (all, owner?: string) => {
-    if (!owner || owner.startsWith("'") || !owner.split(":").some((name) => UNCLEAR.test(name))) return all;
-    return `${quotedSheet(owner)}!`;
-  });
+  return inOwners(formula, (owner) =>
+    owner.startsWith("'") || !owner.split(":").some((name) => UNCLEAR.test(name)) ? owner : quotedSheet(owner),
+  );
 }
 
 export function renameInFormula(formula: string, from: string, to: string): string {
-  return formula.replace(OWNERS, (all, owner?: string) => {
-    if (!owner) return all;
+  return inOwners(formula, (owner) => {
     const names = sheetsOf(owner);
-    if (!names.some((name) => isSame(name, from))) return all;
-    return `${quotedSheet(names.map((name) => (isSame(name, from) ? to : name)).join(":"))}!`;
+    if (!names.some((name) => isSame(name, from))) return owner;
+    return quotedSheet(names.map((name) => (isSame(name, from) ? to : name)).join(":"));
   });
 }
 
 /** A formula as it reads once its references to a sheet are changed. `own` is the sheet where it stands. */
 export function changeAreas(formula: string, sheet: string, own: string | undefined, change: (area: string) => string) {
-  return formula.replace(AREAS, (all, owner?: string, area?: string) => {
+  return inAreas(formula, (area, owner) => {
     const meant = owner ? sheetsOf(owner) : [own ?? ""];
-    if (!area || meant.length > 1 || !isSame(meant[0]!, sheet)) return all;
-    return all.slice(0, all.length - area.length) + change(area);
+    return meant.length === 1 && isSame(meant[0]!, sheet) ? change(area) : area;
   });
+}
+
+/** A formula as it reads when it is copied so many rows down and columns to the right. */
+export function shiftFormula(formula: string, rows: number, columns: number): string {
+  return inAreas(formula, (area) =>
+    area.replace(/(\$?)(?:([A-Z]+)|(\d+))/gi, (all, fixed, column, row) => {
+      if (fixed) return all;
+      return column ? columnName(columnNumber(column) + columns) : String(Number(row) + rows);
+    }),
+  );
+}
+
+const ROWS = /(\$?)(\d+)/g;
+
+/** The rows that a formula names, in its order. */
+export function rowsNamed(formula: string): { row: string; isFixed: boolean }[] {
+  const areas = [...formula.matchAll(PARTS)].flatMap(([, , area]) => area ?? []);
+  return areas.flatMap((area) =>
+    Array.from(area.matchAll(ROWS), ([, fixed, row = ""]) => ({ row, isFixed: fixed === "$" })),
+  );
+}
+
+/** A formula with "$" before some of its rows, so that they stay when it is copied. */
+export function fixRows(formula: string, isMeant: (row: string, index: number) => boolean): string {
+  let index = 0;
+  return inAreas(formula, (area) =>
+    area.replace(ROWS, (all, fixed, row) => (isMeant(row, index++) && !fixed ? `$${row}` : all)),
+  );
 }
 
 /** An area as it reads after `count` rows have come in before the row `from`. */

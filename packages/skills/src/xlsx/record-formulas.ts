@@ -1,8 +1,8 @@
 // Finds out to which records a formula in a table refers: to its own, to the one beside it, or to all so far. People
 // write such formulas with or without "$", so only a comparison with the formulas above and below shows which rows stay
 // the same when a formula is copied.
-import { type Area, columnNumber, fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
-import { changeAreas } from "@velmora/documents/workbook/formula-text.ts";
+import { type Area, columnNumber } from "@velmora/documents/workbook/addresses.ts";
+import { changeAreas, fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { FormulaPlace } from "./formula-places.ts";
 

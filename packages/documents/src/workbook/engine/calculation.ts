@@ -4,7 +4,7 @@ import { parse, tokenize } from "@cj-tech-master/excelts/formula";
 import { cellName, readArea } from "../addresses.ts";
 import { hasResult } from "../cell-value.ts";
 import type { Cell } from "../cells.ts";
-import { quoteSheets } from "../formula-text.ts";
+import { namesOtherFile, quoteSheets } from "../formula-text.ts";
 import type { Book, Place } from "./book.ts";
 import { type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
 import { evaluateNode } from "./formula-tree.ts";
@@ -17,8 +17,6 @@ const MOST_KEPT = 10_000_000;
 const LAST_COLUMN = 16_384;
 /** Formulas that wait for one another at the same time. The stack has room for some more. */
 const DEEPEST = 100;
-
-const OTHER_FILE = /(?<![\p{L}\p{N}_.\][@])\[\d+\]/u;
 
 /** What a formula gives that nobody here can work out. `inputs` differ when a cell does that it looks at. */
 export class Unknown {
@@ -283,7 +281,7 @@ export class Calculation implements Evaluator {
     let tree = this.#trees.get(formula);
     if (!tree) {
       // The parser takes "[1]Sheet!A1", a cell of another file, for one of this file.
-      if (OTHER_FILE.test(formula.replace(/"[^"]*"/g, ""))) throw new Unsupported(formula);
+      if (namesOtherFile(formula)) throw new Unsupported(formula);
       tree = parse(tokenize(quoteSheets(formula)));
       this.#trees.set(formula, tree);
     }

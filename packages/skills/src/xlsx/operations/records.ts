@@ -1,5 +1,6 @@
 // Adds new records to a table: they get the formulas of its columns, and its sums include them.
-import { type Area, columnName, fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
+import { type Area, columnName } from "@velmora/documents/workbook/addresses.ts";
+import { fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";

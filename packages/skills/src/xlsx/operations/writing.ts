@@ -1,6 +1,7 @@
 // Writes an agent's values into cells, and warns of those that were probably meant differently.
-import { type Area, cellName, readArea, readCell, shiftFormula } from "@velmora/documents/workbook/addresses.ts";
+import { type Area, cellName, readArea, readCell } from "@velmora/documents/workbook/addresses.ts";
 import { isDateFormat, isTimeFormat } from "@velmora/documents/workbook/formats.ts";
+import { shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { isCutNumber, percentFormat, readMoment, readNumber, readTime } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
