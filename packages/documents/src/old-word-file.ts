@@ -3,17 +3,19 @@
 import { find, read } from "cfb";
 import type { CellEdge } from "./edged-rows.ts";
 import { type ListedParagraph, numberParagraphs, readOldLists } from "./old-word-lists.ts";
+import { isSymbolFont, symbolText } from "./word/signs.ts";
 
 /** The places in the header with the length of each text. The texts follow each other in this order. */
 const LENGTHS = { body: 0x4c, footnotes: 0x50, heads: 0x54, comments: 0x5c, endnotes: 0x60, boxes: 0x64 } as const;
 /**
  * The places in the header that say where these lists are: the pieces of the text, the formatting of characters and of
- * paragraphs, and the styles.
+ * paragraphs, the styles, and the fonts.
  */
-const LISTS = { pieces: 0x1a2, characters: 0xfa, paragraphs: 0x102, styles: 0xa2 } as const;
+const LISTS = { pieces: 0x1a2, characters: 0xfa, paragraphs: 0x102, styles: 0xa2, fonts: 0x112 } as const;
 const LOOK = {
   deleted: 0x0800,
   symbol: 0x6a09,
+  font: 0x4a4f,
   data: 0x6a03,
   inTable: 0x2416,
   rowEnd: 0x2417,
@@ -36,8 +38,10 @@ export interface OldWordFile {
   deleted: Set<number>;
   inTable: Set<number>;
   rowEnds: Map<number, CellEdge[]>;
-  /** The codes of characters in symbol fonts. */
-  symbols: Map<number, number>;
+  /** The signs that stand for characters of symbol fonts. */
+  symbols: Map<number, string>;
+  /** The symbol fonts in which texts are written. */
+  fonts: Map<number, string>;
   /** For fields of forms, where their state is stored in `data`. */
   fields: Map<number, number>;
   data: Buffer;
@@ -75,6 +79,7 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
     inTable: new Set(),
     rowEnds: new Map(),
     symbols: new Map(),
+    fonts: new Map(),
     fields: new Map(),
     data,
     numbers: new Map(),
@@ -100,15 +105,11 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
       const start = piece.start + (first - piece.from) / piece.width;
       return Array.from({ length: Math.max(Math.ceil((last - first) / piece.width), 0) }, (_, index) => start + index);
     });
+  const fonts = ifReadable(() => readFonts(list(LISTS.fonts)));
   for (const { from, to, looks } of readLooks(list(LISTS.characters), header, false)) {
     for (const [look, value] of eachLook(looks, data)) {
-      const isMeant = look === LOOK.deleted ? (value[0]! & 1) === 1 : look === LOOK.symbol || look === LOOK.data;
-      if (!isMeant) continue;
-      for (const place of placesOf(from, to)) {
-        if (look === LOOK.deleted) file.deleted.add(place);
-        else if (look === LOOK.symbol) file.symbols.set(place, value.readUInt16LE(2));
-        else file.fields.set(place, value.readUInt32LE(0));
-      }
+      const note = noteOf(file, look, value, fonts);
+      if (note) for (const place of placesOf(from, to)) note(place);
     }
   }
   const listed: ListedParagraph[] = [];
@@ -126,6 +127,32 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
   const lists = ifReadable(() => readOldLists(table, header));
   file.numbers = numberParagraphs(listed, lists);
   return file;
+}
+
+/** Returns what a look of characters means for each of their places, if it matters for the text. */
+function noteOf(
+  { deleted, symbols, fonts, fields }: OldWordFile,
+  look: number,
+  value: Buffer,
+  names: readonly string[],
+): ((place: number) => void) | undefined {
+  if (look === LOOK.deleted) return (value[0]! & 1) === 1 ? (place) => deleted.add(place) : undefined;
+  if (look === LOOK.data) return (place) => fields.set(place, value.readUInt32LE(0));
+  const font = look === LOOK.symbol || look === LOOK.font ? names[value.readUInt16LE(0)] : undefined;
+  if (look === LOOK.symbol) {
+    // Some programs leave out what Word adds to these codes.
+    const sign = symbolText(font, value.readUInt16LE(2) | 0xf000) ?? "";
+    return (place) => symbols.set(place, sign);
+  }
+  return font && isSymbolFont(font) ? (place) => fonts.set(place, font) : undefined;
+}
+
+/** An entry has its length, 39 bytes about the font, and its name, which ends with a 0. */
+function readFonts(list: Buffer): string[] {
+  const fonts: string[] = [];
+  for (let at = 4; at < list.length; at += 1 + list[at]!)
+    fonts.push(list.toString("utf16le", at + 40, at + 1 + list[at]!).replace(/\0.*$/s, ""));
+  return fonts;
 }
 
 /** Some programs write wrong lists and styles. The text is then read without the numbers of its paragraphs. */

@@ -85,3 +85,14 @@ test("the chosen entry of a list and the base of pinyin are read", () => {
   const file = oldWordOf(list + pinyin, { characters: [[list.length, place], [pinyin.length]] }, { data });
   expect(oldWordText(file)).toBe("乙李");
 });
+
+test("ticks are signs of their own fonts", () => {
+  const name = (font: string) => {
+    const written = Buffer.from(`${font}\0`, "utf16le");
+    return Buffer.concat([Buffer.of(39 + written.length), Buffer.alloc(39), written]);
+  };
+  const fonts = Buffer.concat([words(2, 0), name("SimSun"), name("Wingdings 2")]);
+  const [symbol, inFont] = [words(0x6a09, 1, 0xf052), words(0x4a4f, 1)];
+  const file = oldWordOf("(是£否\r", { characters: [[1, symbol], [1], [1, inFont], [2]] }, { lists: [[0x112, fonts]] });
+  expect(oldWordText(file)).toBe("☑是☐否");
+});

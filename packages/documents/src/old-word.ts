@@ -6,7 +6,7 @@ import { readOldComments } from "./old-word-comments.ts";
 import { type OldWordFile, openOldWord } from "./old-word-file.ts";
 import { Problem } from "./problem.ts";
 import { type FieldState, fieldText } from "./word/fields.ts";
-import { symbolText, withSymbols } from "./word/signs.ts";
+import { withSymbols } from "./word/signs.ts";
 
 /**
  * For each kind of note, the place of its list in the file's header, and the number of further bytes in each entry. The
@@ -140,7 +140,7 @@ function readStory(file: OldWordFile, [start, end]: [number, number], marks: Rea
       found.push(text.trim());
       text = "";
     } else if (sign === "\x01" && /^\s*EMBED Equation/i.test(field?.order ?? "")) text += "[公式]";
-    else text += marks.get(place) ?? signOf(sign, file.symbols.get(place));
+    else text += marks.get(place) ?? file.symbols.get(place) ?? signOf(sign, file.fonts.get(place));
   }
   endTable();
   return [...found, text.trim()].filter(Boolean);
@@ -159,10 +159,7 @@ const SIGNS: Partial<Record<string, string>> = {
   "\x05": "\x05",
 };
 
-function signOf(sign: string, symbol: number | undefined): string {
-  if (symbol !== undefined) return symbolText(undefined, symbol | 0xf000) ?? "";
-  return SIGNS[sign] ?? (sign < " " ? "" : withSymbols(sign));
-}
+const signOf = (sign: string, font: string | undefined) => SIGNS[sign] ?? (sign < " " ? "" : withSymbols(sign, font));
 
 /** The size of the data before that of a field, where the field's name begins after that, and the kind of a list. */
 const FIELD = { header: 68, name: 10, list: 2 };

@@ -105,3 +105,12 @@ test("list items have their numbers, even if a list continues another one, and f
     "完",
   ]);
 });
+
+test("ticks are signs of their own fonts", () => {
+  const styles = `<office:document-styles${NAMES} xmlns:svg="s"><office:font-face-decls><style:font-face style:name="Wingdings 21" svg:font-family="'Wingdings 2'"/></office:font-face-decls><office:styles><style:style style:name="T"><style:text-properties style:font-name="Wingdings 21"/></style:style></office:styles></office:document-styles>`;
+  const parts = openDocumentParts(
+    "text",
+    '<text:span text:style-name="T">R</text:span>是 <text:span text:style-name="T">\uf0a3</text:span>否R',
+  );
+  expect(openDocumentText(zipOf({ ...parts, "styles.xml": styles }))).toBe("☑是 ☐否R");
+});

@@ -3,6 +3,7 @@ import { strFromU8, unzipSync } from "fflate";
 import { commentLine, readCommentedWords } from "./comments.ts";
 import { chartLine } from "./drawings.ts";
 import { boxMark, joinLines, withAsides } from "./lines.ts";
+import { readFonts } from "./open-fonts.ts";
 import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
 import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
@@ -37,6 +38,8 @@ interface Beside {
   objectText(name: string): string;
   /** Returns what is printed before a list item, such as "3. ". */
   numberOf(point: Element): string;
+  /** Returns the name of the font in which a text is written. */
+  fontOf(holder: Element): string | undefined;
 }
 
 export function openDocumentText(bytes: Uint8Array): string {
@@ -55,6 +58,7 @@ export function openDocumentText(bytes: Uint8Array): string {
     marks: new Map(),
     objectText: (name) => objectText(read(`${name.replace(/^\.\//, "")}/content.xml`), beside),
     numberOf: readPointNumbers([content, styles]),
+    fontOf: readFonts([content, styles]),
   };
   const texts = bodyTexts(body, beside);
   const masters = childElements(child(styles, "office:master-styles"), "style:master-page");
@@ -156,10 +160,10 @@ const rowsOf = (table: Element): Element[] =>
     return isElement(node, "table:table-row") ? [node] : [];
   });
 
-function lineText(node: Node, beside: Beside): string {
+function lineText(node: Element, beside: Beside): string {
   return Array.from(node.childNodes)
     .map((part): string => {
-      if (part.nodeType === 3) return withSymbols((part.nodeValue ?? "").replace(/\s+/g, " "));
+      if (part.nodeType === 3) return withSymbols((part.nodeValue ?? "").replace(/\s+/g, " "), beside.fontOf(node));
       if (!isElement(part)) return "";
       if (isElement(part, "text:s")) return " ".repeat(Number(attribute(part, "text:c") ?? 1));
       if (isElement(part, "text:tab")) return "\t";

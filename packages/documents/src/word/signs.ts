@@ -81,6 +81,8 @@ export function withPrintedSymbols(text: string, font = ""): string {
 const POINT = 0xb7;
 const SYMBOL_FONT = /^(?:[A-Z]{6}\+)?(Symbol|Webdings|Wingdings)(?:MT)?[ -]?([23]?)/i;
 
+export const isSymbolFont = (name: string) => SYMBOL_FONT.test(name);
+
 export function symbolText(font: string | undefined, code: number): string | undefined {
   const [, name, number] = SYMBOL_FONT.exec(font ?? "") ?? [];
   const known = name && signIn(number ? `${name} ${number}` : name, code);

@@ -1,0 +1,25 @@
+// In which font a text of an OpenDocument file is written. It matters for symbol fonts, whose letters are signs.
+import { attribute, child, descendants, type Element, isElement } from "./xml.ts";
+
+/** `roots` contain the styles and the fonts. The returned function gets the element with the text. */
+export function readFonts(roots: readonly (Element | null)[]): (holder: Element) => string | undefined {
+  const all = (name: "style:font-face" | "style:style") =>
+    roots.flatMap((root) => (root ? descendants(root, name) : []));
+  const faces = new Map(
+    all("style:font-face").map((face) => [attribute(face, "style:name"), attribute(face, "svg:font-family")]),
+  );
+  const styles = new Map(
+    all("style:style").map((style) => {
+      const look = child(style, "style:text-properties");
+      const font = faces.get(attribute(look, "style:font-name")) ?? attribute(look, "fo:font-family");
+      return [attribute(style, "style:name"), font?.replaceAll("'", "")];
+    }),
+  );
+  return (holder) => {
+    for (let around: Element | null = holder; around; around = around.parentElement) {
+      const font = styles.get(attribute(around, "text:style-name"));
+      if (font || !isElement(around, "text:span")) return font;
+    }
+    return undefined;
+  };
+}
