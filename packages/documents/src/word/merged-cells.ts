@@ -3,8 +3,7 @@
 import { attribute, child, childElements, closest, type Element, isElement, remove, setAttribute } from "../xml.ts";
 import { rowCells, tableRows } from "./document.ts";
 
-/** How the reader shows the cells below the first. */
-export const SAME_AS_ABOVE = "（同上）";
+export { SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
 
 /** The largest number of columns in Word. */
 const MOST_COLUMNS = 63;
