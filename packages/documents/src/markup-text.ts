@@ -2,6 +2,7 @@
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { joinLines } from "./lines.ts";
 import { isMarkupTable, parseMarkupTable } from "./markup-table.ts";
+import { savedPage } from "./saved-page.ts";
 import { readEntities } from "./xml-text.ts";
 
 const UNSEEN = /<!--[\s\S]*?-->|<!\[[\s\S]*?\]>|<(style|script|title|xml)\b[\s\S]*?<\/\1>/gi;
@@ -9,7 +10,8 @@ const ENDS_LINE = /<(?:br|\/p|\/div|\/h\d|\/li|\/tr|\/td|\/th)\b[^>]*>/gi;
 /** Tables that contain other tables are only used for the layout of the page. */
 const INNERMOST_TABLE = /<table\b(?:(?!<table\b)[\s\S])*?<\/table>/gi;
 
-export function markupText(page: string): string {
+export function markupText(source: string): string {
+  const page = savedPage(source) ?? source;
   if (!/<\w+[^>]*>/.test(page)) return page;
   // This is a workbook in the XML format of Excel 2003.
   if (/<(?:\w+:)?Workbook\b/.test(page) && isMarkupTable(page)) return tableText(page);

@@ -1,11 +1,14 @@
 // The text of any document. What a file is, is seen in its bytes, since its name may be wrong. The readers are large, so each
 // is loaded when it is first needed.
 import { unzipSync } from "fflate";
+import { isFlatPackage, packFlat } from "./flat-package.ts";
 import { hasStream, isLocked, isOldFile, oldFileProblem } from "./old-file.ts";
 import { Problem } from "./problem.ts";
 
 const PDF = "%PDF-";
 const RTF = "{\\rtf";
+/** What Word 2003 called XML. Web pages may name the same element further inside. */
+const OTHER_XML = /^\W*(?:<\?[^>]*>\s*)*<w:(?:wordDocument|document)\b/;
 
 /** `extension` is that of the file's name, with the dot. Undefined if the file is none of these documents. */
 export async function documentText(bytes: Uint8Array, extension: string): Promise<string | undefined> {
@@ -14,6 +17,9 @@ export async function documentText(bytes: Uint8Array, extension: string): Promis
   if (start.includes(PDF) || extension === ".pdf") return (await import("./pdf/text.ts")).pdfText(bytes);
   if (start.startsWith("PK")) return packedText(bytes, extension);
   if (start.trimStart().startsWith(RTF)) return richText(bytes);
+  if (isFlatPackage(start)) return packedText(packFlat(bytes), extension);
+  if (OTHER_XML.test(start))
+    throw new Problem("这是 Word 2003 的 XML 格式，读不了。请用户在 Word 或 WPS 里打开，另存为 .docx 后重试。");
   return isOldFile(bytes) ? oldText(bytes, extension) : undefined;
 }
 

@@ -6,7 +6,7 @@ import { Document, HeadingLevel, LevelFormat, Packer, Paragraph, Table, TableCel
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { extractTextFromFile } from "./document-text.ts";
 import { decodeText } from "./plain-text.ts";
-import { oldFileOf, oldWordOf, pdfOf } from "./test-documents.ts";
+import { oldFileOf, oldWordOf, pdfOf, wordParts } from "./test-documents.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "documents-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -60,6 +60,33 @@ test("web pages that some systems call Word documents or workbooks are read with
   const table =
     '<table><tr><td rowspan="2">一月</td><td colspan="2"><p>120</p><p>35</p></td><td>a&lt;b</td></tr><tr><td>9</td></tr></table>';
   expect(await extract("export.xls", table)).toBe("一月\t120 / 35\t\ta<b\n\t9");
+});
+
+test("web pages that were saved as single files are read in their own character set", async () => {
+  const page = (place: string, text: string) =>
+    `--=_x\r\nContent-Location: ${place}\r\nContent-Transfer-Encoding: quoted-printable\r\nContent-Type: text/html; charset="gb2312"\r\n\r\n${text}\r\n`;
+  const file = (...pages: string[]) =>
+    `MIME-Version: 1.0\r\nContent-Type: multipart/related;\r\n boundary="=_x"\r\n\r\n这是单个文件网页。\r\n\r\n${pages.join("")}--=_x--`;
+  const text = '<p class=3D"a">=C9=E8=B1=\r\n=B8</p>';
+  expect(await extract("saved.doc", file(page("a.htm", text), page("header.htm", "<p>1</p>")))).toBe("设备");
+  const sheet = "<table><tr><td>=C9=E8=B1=B8</td><td>8</td></tr></table>";
+  const workbook = file(
+    page("a.htm", "<frameset></frameset>"),
+    page("tabstrip.htm", "S1"),
+    page("sheet001.htm", sheet),
+  );
+  expect(await extract("saved.xls", workbook)).toBe("设备\t8");
+});
+
+test("a Word document that was saved as a single XML file is read like any other", async () => {
+  const body = "<w:tbl><w:tr><w:tc><w:p><w:r><w:t>一季度</w:t></w:r></w:p></w:tc><w:tc><w:p/></w:tc></w:tr></w:tbl>";
+  const parts = Object.entries(wordParts(`${body}<w:p><w:r><w:t>完</w:t></w:r></w:p>`)).map(
+    ([name, xml]) => `<pkg:part pkg:name="/${name}"><pkg:xmlData>${xml}</pkg:xmlData></pkg:part>`,
+  );
+  const start = '<?xml version="1.0"?>\r\n<?mso-application progid="Word.Document"?>\r\n';
+  const file = `${start}<pkg:package xmlns:pkg="http://schemas.microsoft.com/office/2006/xmlPackage">${parts.join("")}</pkg:package>`;
+  expect(await extract("flat.doc", file)).toBe("一季度\t\n\n完");
+  await expect(extract("2003.doc", `${start}<w:wordDocument/>`)).rejects.toThrow("另存为 .docx");
 });
 
 test("an old Word document with a workbook inside is read, also if somebody has called it .docx", async () => {
