@@ -1,13 +1,17 @@
 // Unit tests lie beside their files; tests of the whole program lie in `tests`.
 import { defineConfig } from "vitest/config";
+import { NODE_FLAGS } from "./src/host/node-flags.ts";
 
 const UNIT_FOLDERS = ["packages", "src", "pages", "services", "scripts"];
+/** The tests' processes start like the program's, so that their threads find their code translated. */
+const LIKE_THE_PROGRAM = { execArgv: NODE_FLAGS, globalSetup: "tests/prepare-threads.ts" };
 
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...LIKE_THE_PROGRAM,
           name: "unit",
           include: UNIT_FOLDERS.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
           exclude: ["**/node_modules/**", "**/*.browser.test.ts"],
@@ -18,6 +22,7 @@ export default defineConfig({
       },
       {
         test: {
+          ...LIKE_THE_PROGRAM,
           name: "program",
           include: ["tests/**/*.test.ts", "src/**/*.browser.test.ts", "pages/**/*.browser.test.ts"],
           exclude: ["**/node_modules/**", "tests/installed/**"],

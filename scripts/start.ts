@@ -11,6 +11,7 @@ import { programEnvironment } from "./start/environment.ts";
 import { preparePages } from "./start/pages.ts";
 import { runProgram } from "./start/program.ts";
 import { prepareSkills } from "./start/skills.ts";
+import { prepareThreads } from "./start/threads.ts";
 
 const root = join(import.meta.dirname, "..");
 const args = process.argv.slice(2);
@@ -39,6 +40,7 @@ async function start(programArgs: string[]): Promise<number> {
     // `npm test` does this once for all its starts.
     test || ensureChineseFont(),
     announce("Building the pages", () => Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)])),
+    prepareThreads(root),
   ]);
   if (dev) env.VELMORA_VERBOSE = "1";
   return (await runProgram({ root, dataRoot, test, args: programArgs, env })).exitCode;

@@ -9,6 +9,7 @@ import { findDataRoot } from "../../src/main/lib/storage/data-root.mjs";
 import { findInstallation, removeOldVersions } from "../../src/main/lib/updater/installation.ts";
 import { programEnvironment } from "../start/environment.ts";
 import { runProgram } from "../start/program.ts";
+import { prepareThreads } from "../start/threads.ts";
 import { linkPackages } from "./link-packages.ts";
 import { tryVersion } from "./try-version.ts";
 
@@ -35,6 +36,7 @@ async function start(): Promise<number> {
   if (hasScreen() && !findBrowser()) {
     throw new Error("没有找到浏览器。Velmora 用它来显示窗口：请先安装 Google Chrome、Microsoft Edge 或 Chromium。");
   }
+  await prepareThreads(root, []);
   const env = programEnvironment(process.env);
   let args = process.argv.slice(2);
   let failedVersion: string | undefined;

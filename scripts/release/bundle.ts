@@ -31,9 +31,18 @@ export const SHIPPED = [
   "resources",
   "dist/pages",
   "scripts/installed",
-  ...["announce", "core", "environment", "failed-start", "page-socket", "personal-service", "program"].map(
-    (name) => `scripts/start/${name}.ts`,
-  ),
+  ...[
+    "announce.ts",
+    "core.ts",
+    "environment.ts",
+    "failed-start.ts",
+    "newest-change.ts",
+    "page-socket.ts",
+    "personal-service.ts",
+    "program.ts",
+    "threads.ts",
+    "translate-threads.mjs",
+  ].map((name) => `scripts/start/${name}`),
 ];
 const FOR_NPM = ["package-lock.json", ".npmrc"];
 /**
