@@ -101,11 +101,13 @@ export function readOldLists(table: Buffer, header: Buffer): OldList[] {
 function readLevel(table: Buffer, at: number): { level: ListLevel; end: number } {
   const text = at + SIZES.level + table[at + 24]! + table[at + 25]!;
   const end = text + 2 + table.readUInt16LE(text) * 2;
+  const flags = table[at + 5]!;
   return {
     level: {
       start: table.readInt32LE(at),
       format: FORMATS[table[at + 4]!] ?? "decimal",
-      isInDigits: (table[at + 5]! & 4) !== 0,
+      isInDigits: (flags & 4) !== 0,
+      restartsBelow: flags & 8 ? table[at + 26] : undefined,
       text: table.toString("utf16le", text + 2, end).replace(/[\0-\x08]/g, (sign) => `%${sign.charCodeAt(0) + 1}`),
     },
     end,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { oldWordOf } from "../../../src/main/lib/files/test-documents.ts";
+import { type OldLevel, oldWordOf } from "../../../src/main/lib/files/test-documents.ts";
 import { oldWordText } from "./old-word.ts";
 
 const words = (...numbers: number[]) => Buffer.from(Uint16Array.from(numbers).buffer);
@@ -35,14 +35,17 @@ test("each row of a table becomes a line, with the cells in their columns", () =
 
 test("clauses have the numbers that Word writes before them", () => {
   const clause = (level: number) => Buffer.concat([words(0x460b, 1), Buffer.of(0x0a, 0x26, level)]);
-  const file = oldWordOf("付款\r首付\r尾款\r验收\r完\r", {
-    paragraphs: [[3, clause(0)], [3, clause(1)], [3, clause(1)], [3, clause(0)], [2]],
-    levels: [
-      [37, "第\0条"],
-      [0, "\0.\u0001", true],
-    ],
-  });
-  expect(oldWordText(file)).toBe("第一条 付款\n\n1.1 首付\n\n1.2 尾款\n\n第二条 验收\n\n完");
+  const read = (...levels: OldLevel[]) =>
+    oldWordText(
+      oldWordOf("付款\r首付\r尾款\r验收\r期限\r完\r", {
+        paragraphs: [[3, clause(0)], [3, clause(1)], [3, clause(1)], [3, clause(0)], [3, clause(1)], [2]],
+        levels,
+      }),
+    ).replaceAll("\n\n", "，");
+  expect(read([37, "第\0条"], [0, "\0.\u0001", 4])).toBe("第一条 付款，1.1 首付，1.2 尾款，第二条 验收，2.1 期限，完");
+  expect(read([37, "第\0章"], [37, "第\u0001条", 8])).toBe(
+    "第一章 付款，第一条 首付，第二条 尾款，第二章 验收，第三条 期限，完",
+  );
 });
 
 test("a comment names its author and the words that it is about, and text boxes and formulas stand in their places", () => {

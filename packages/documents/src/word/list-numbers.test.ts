@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatNumber } from "./list-numbers.ts";
+import { countLists, formatNumber, type ListLevel } from "./list-numbers.ts";
 
 test.each([
   [3, "chineseCounting", "三"],
@@ -10,4 +10,19 @@ test.each([
   [28, "lowerLetter", "bb"],
 ])("Word's own number %i in the format %s is %s", (number, format, text) => {
   expect(formatNumber(number, format)).toBe(text);
+});
+
+test("a level that is left out counts, and one may go on below the next paragraph of a higher one", () => {
+  const levelsOf = (restartsBelow?: number): ListLevel[] =>
+    ["%1", "%1.%2", "%1.%2.%3"].map((text, index) => ({
+      ...{ start: 1, format: "decimal", text, isInDigits: false },
+      restartsBelow: index === 2 ? restartsBelow : undefined,
+    }));
+  const numbers = (restartsBelow?: number) => {
+    const count = countLists();
+    const levels = levelsOf(restartsBelow);
+    return [0, 2, 1, 2, 2, 0, 1, 2].map((level) => count("list", "use", levels.slice(0, level + 1)));
+  };
+  expect(numbers()).toEqual(["1", "1.1.1", "1.2", "1.2.1", "1.2.2", "2", "2.1", "2.1.1"]);
+  expect(numbers(1)).toEqual(["1", "1.1.1", "1.2", "1.2.2", "1.2.3", "2", "2.1", "2.1.1"]);
 });

@@ -7,6 +7,17 @@ export interface ListLevel {
   text: string;
   /** Contracts number "第三条" and below it "3.1": such a level writes the numbers above it in digits too. */
   isInDigits: boolean;
+  /**
+   * A level begins again below each paragraph of a higher one, or only below those of the first so many levels. With 0,
+   * clauses run on through all chapters.
+   */
+  restartsBelow?: number;
+}
+
+interface Counter {
+  number: number;
+  /** The number of the paragraph that was counted last, of all lists. */
+  place: number;
 }
 
 const DIGITS = "零一二三四五六七八九";
@@ -18,25 +29,31 @@ const STEMS = "甲乙丙丁戊己庚辛壬癸";
  * Returns "-" for a bullet.
  */
 export function countLists() {
-  const counters = new Map<string, number[]>();
+  const lists = new Map<string, (Counter | undefined)[]>();
   const begun = new Set<string>();
+  let place = 0;
   return (list: string, use: string, levels: readonly ListLevel[], restart?: number): string => {
     const level = levels.length - 1;
-    const counts = counters.get(list) ?? [];
-    counters.set(list, counts);
+    const counters = lists.get(list) ?? [];
+    lists.set(list, counters);
+    place++;
+    for (const [index, { start, restartsBelow = index }] of levels.entries()) {
+      const known = counters[index];
+      const goesOn = known && !counters.slice(0, restartsBelow).some((higher) => higher!.place > known.place);
+      // A higher level that was left out counts as if it were there.
+      if (index < level && !goesOn) counters[index] = { number: start, place };
+      if (index === level) counters[index] = { number: goesOn ? known.number + 1 : start, place };
+    }
     // Lists with the same definition share their numbers, until one of them begins again.
-    const begins = restart !== undefined && !begun.has(`${use} ${level}`);
+    if (restart !== undefined && !begun.has(`${use} ${level}`)) counters[level]!.number = restart;
     begun.add(`${use} ${level}`);
-    const before = begins ? restart - 1 : (counts[level] ?? levels[level]!.start - 1);
-    counts[level] = before + 1;
-    counts.length = level + 1;
 
     const { format, text, isInDigits } = levels[level]!;
     if (format === "bullet") return "-";
     return text.replace(/%(\d)/g, (_, digit: string) => {
       const index = Number(digit) - 1;
       const entry = levels[index];
-      return entry ? formatNumber(counts[index] ?? entry.start, isInDigits ? "decimal" : entry.format) : "";
+      return entry ? formatNumber(counters[index]!.number, isInDigits ? "decimal" : entry.format) : "";
     });
   };
 }

@@ -17,46 +17,68 @@ export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
   const uses = new Map(childElements(root, "w:num").map((use) => [attribute(use, "w:numId"), use]));
   const count = countLists();
 
+  /** A list can take everything from another one, which belongs to a style. They share their numbers. */
+  function findList(use: Element | undefined): string | undefined {
+    const id = value(use, "w:abstractNumId");
+    const style = styles(value(lists.get(id), "w:numStyleLink"));
+    const owner = uses.get(value(numberingOf(style), "w:numId"));
+    return owner && owner !== use ? (value(owner, "w:abstractNumId") ?? id) : id;
+  }
+
   return (paragraph, style) => {
-    const { use: useId, level } = findNumbering(paragraph, style, styles);
-    const use = uses.get(useId);
-    const listId = value(use, "w:abstractNumId");
+    const holders = listHolders(paragraph, style, styles);
+    const use = uses.get(value(numberingOf(holders.at(-1)), "w:numId"));
+    const listId = findList(use);
     const list = lists.get(listId);
     if (!use || !list || listId === undefined) return undefined;
 
-    const override = childElements(use, "w:lvlOverride").find((entry) => attribute(entry, "w:ilvl") === String(level));
-    const restart = value(override, "w:startOverride");
-    const levels = Array.from({ length: level + 1 }, (_, index) => readLevel(list, index));
-    return count(listId, useId!, levels, restart === undefined ? undefined : Number(restart));
+    const overrides = new Map(
+      childElements(use, "w:lvlOverride").map((entry) => [Number(attribute(entry, "w:ilvl")), entry]),
+    );
+    const all = childElements(list, "w:lvl");
+    const level = findLevel(holders, all);
+    const restart = value(overrides.get(level), "w:startOverride");
+    const levels = Array.from({ length: level + 1 }, (_, index) => {
+      const [own] = childElements(overrides.get(index), "w:lvl");
+      return readLevel(own ?? all.find((entry) => attribute(entry, "w:ilvl") === String(index)));
+    });
+    return count(listId, attribute(use, "w:numId")!, levels, restart === undefined ? undefined : Number(restart));
   };
 }
 
-function findNumbering(
-  paragraph: Element,
-  style: Element | undefined,
-  styles: FindStyle,
-): { use?: string; level: number } {
-  let level: string | undefined;
-  const seen = new Set<Element>();
-  for (let holder: Element | undefined = paragraph; holder && !seen.has(holder); ) {
-    seen.add(holder);
-    const [numbering] = childElements(childElements(holder, "w:pPr")[0], "w:numPr");
-    level ??= value(numbering, "w:ilvl");
-    const use = value(numbering, "w:numId");
-    if (use !== undefined) return { use, level: Number(level ?? 0) };
+const numberingOf = (holder: Element | undefined) => childElements(childElements(holder, "w:pPr")[0], "w:numPr")[0];
+
+/** Returns the paragraph and its styles, up to the first that names a list. */
+function listHolders(paragraph: Element, style: Element | undefined, styles: FindStyle): Element[] {
+  const holders: Element[] = [];
+  for (let holder: Element | undefined = paragraph; holder && !holders.includes(holder); ) {
+    holders.push(holder);
+    if (value(numberingOf(holder), "w:numId") !== undefined) break;
     holder = holder === paragraph ? style : styles(value(holder, "w:basedOn"));
   }
-  return { level: 0 };
+  return holders;
 }
 
-function readLevel(list: Element, index: number): ListLevel {
-  const level = childElements(list, "w:lvl").find((entry) => attribute(entry, "w:ilvl") === String(index));
+/** A level can name the style of its paragraphs. What the style itself says doesn't count then. */
+function findLevel(holders: readonly Element[], levels: readonly Element[]): number {
+  for (const holder of holders) {
+    const id = attribute(holder, "w:styleId");
+    const named = id && levels.find((level) => value(level, "w:pStyle") === id);
+    const found = named ? attribute(named, "w:ilvl") : value(numberingOf(holder), "w:ilvl");
+    if (found !== undefined) return Number(found);
+  }
+  return 0;
+}
+
+function readLevel(level: Element | undefined): ListLevel {
   const [digits] = childElements(level, "w:isLgl");
+  const restartsBelow = value(level, "w:lvlRestart");
   return {
     isInDigits: digits !== undefined && !/^(0|false|off)$/.test(attribute(digits, "w:val") ?? ""),
     start: Number(value(level, "w:start") ?? 1),
     format: value(level, "w:numFmt") ?? "decimal",
     text: value(level, "w:lvlText") ?? "",
+    restartsBelow: restartsBelow === undefined ? undefined : Number(restartsBelow),
   };
 }
 

@@ -116,8 +116,11 @@ export function oldFileOf(stream: string): Buffer {
 /** What holds for so many characters, in the numbers of the format. */
 export type OldLook = [length: number, look?: Uint8Array];
 
-/** How a level of a list is numbered: small characters of the text stand for the numbers of levels. */
-export type OldLevel = [format: number, text: string, inDigits?: boolean];
+/**
+ * How a level of a list is numbered: small characters of the text stand for the numbers of levels. 4 means that all are
+ * in digits, and 8 that the level goes on below the next paragraph of a higher one.
+ */
+export type OldLevel = [format: number, text: string, flags?: number];
 
 /** Word 97, which old WPS texts are, too: the text, a table with its only piece, and pages with the looks of its parts. */
 export function oldWordOf(
@@ -169,9 +172,9 @@ function oldListOf(levels: readonly OldLevel[]): Buffer[] {
   const list = Buffer.alloc(30);
   list.writeUInt16LE(1, 0);
   const stored = Array.from({ length: 9 }, (_, index) => {
-    const [format, text, inDigits] = levels[index] ?? [0, ""];
+    const [format, text, flags = 0] = levels[index] ?? [0, ""];
     const level = Buffer.alloc(30);
-    level.set([1, 0, 0, 0, format, inDigits ? 4 : 0]);
+    level.set([1, 0, 0, 0, format, flags]);
     level.writeUInt16LE(text.length, 28);
     return Buffer.concat([level, Buffer.from(text, "utf16le")]);
   });

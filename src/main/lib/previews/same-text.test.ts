@@ -169,6 +169,26 @@ const WORD: Case[] = [
         '<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
     },
   ],
+  [
+    "articles that run on through the chapters, in a list that belongs to a style",
+    [0, 1, 0, 1]
+      .map((level) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="2"/></w:numPr>`)
+      .map((look, index) => `<w:p><w:pPr>${look}</w:pPr>${text("甲乙丙丁"[index]!)}</w:p>`)
+      .join(""),
+    ["第一章 甲", "第一条 乙", "第二章 丙", "第二条 丁"],
+    {
+      numbering: `<w:numbering><w:abstractNum w:abstractNumId="0">${["章", "条"]
+        .map(
+          (name, level) =>
+            `<w:lvl w:ilvl="${level}"><w:numFmt w:val="chineseCounting"/><w:lvlRestart w:val="0"/><w:lvlText w:val="第%${level + 1}${name}"/></w:lvl>`,
+        )
+        .join(
+          "",
+        )}<w:styleLink w:val="L"/></w:abstractNum><w:abstractNum w:abstractNumId="1"><w:numStyleLink w:val="L"/></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
+      styles:
+        '<w:styles><w:style w:type="numbering" w:styleId="L"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>',
+    },
+  ],
 ];
 
 const SLIDES: Case[] = [
