@@ -48,6 +48,11 @@ export function numberText(value: Scalar, code: string, daysTo1904 = 0): string 
   const text = typeof value === "boolean" ? toText(value) : value;
   const figure = typeof text === "string" ? (readFigure(text) ?? text) : text;
   if (code === "") return "";
+  // The library takes the minutes of times below zero from a whole hour: -0:15 would be "-0:45".
+  if (typeof figure === "number" && figure < 0 && /\[[hms]+\]/i.test(code)) {
+    const [above = "", below] = code.split(";");
+    return below === undefined ? `-${numberText(-figure, above)}` : numberText(-figure, below);
+  }
   const kind = Number(/\[DBNum([12])\]/i.exec(code)?.[1]) as WordKind;
   const plain = code
     .replace(/\[DBNum\d\]|\[\$-[0-9A-F]+\]/gi, "")
