@@ -53,6 +53,12 @@ export function areaName({ top, left, bottom, right }: Area): string {
   return first === last ? first : `${first}:${last}`;
 }
 
+export const isInside = ({ top, left, bottom, right }: Area, row: number, column: number) =>
+  row >= top && row <= bottom && column >= left && column <= right;
+
+export const isTogether = (one: Area, other: Area) =>
+  one.top <= other.bottom && one.bottom >= other.top && one.left <= other.right && one.right >= other.left;
+
 export const quotedSheet = (name: string) => `'${name.replaceAll("'", "''")}'`;
 
 /** An area as a formula of another sheet names it, so that it stays when the formula is copied. */

@@ -8,22 +8,38 @@ const CELLS = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}(?::\$?[A-Z]{1,3}\$?\d{1,7})?|\$
 const OWNER = String.raw`'(?:[^']|'')+'|(?:\[[^\]]*\])?${NAME}(?::${NAME})?|\[[^\]]*\]|#REF`;
 /** The names of a table's columns, as in "订单[[#This Row],[Q1]]". */
 const COLUMNS = String.raw`\[(?:[^\[\]']|'.|\[(?:[^\[\]']|'.)*\])*\]`;
-/** The one way to find references: texts, names and columns are taken whole, so that no cell is found inside them. */
+/** Texts, names and columns are taken whole, so that no cell is found inside them. */
 const PARTS = new RegExp(
-  String.raw`"(?:[^"]|"")*"|(?:(${OWNER})!)?(?:(${CELLS})(?![\p{L}\p{N}_.(!])|${NAME}|#[A-Z\/\d]+[!?]?)|${COLUMNS}`,
+  String.raw`"(?:[^"]|"")*"|(?:(${OWNER})!)?(?:(${CELLS})(?![\p{L}\p{N}_.(!])|(${NAME})?(${COLUMNS})|(${NAME})(?=\()|${NAME}|#[A-Z\/\d]+[!?]?)|@`,
   "giu",
 );
 
-/** `owner` is what the formula has before "!", if it says so. */
-type ChangeArea = (area: string, owner: string | undefined) => string;
+/** A text, a name or a reference in a formula, or the "@" with which people ask for a single value. */
+export interface Part {
+  all: string;
+  /** What the formula has before "!", if it says so. */
+  owner?: string;
+  /** Cells, such as "$B2:C9". */
+  area?: string;
+  /** The columns of a table, with their brackets, and the table's name, if the formula says it. */
+  columns?: string;
+  table?: string;
+  /** The name of a function. */
+  call?: string;
+}
 
-const inAreas = (formula: string, change: ChangeArea) =>
-  formula.replace(PARTS, (all, owner?: string, area?: string) =>
-    area ? all.slice(0, -area.length) + change(area, owner) : all,
+/** The one way to find references and names in formulas. */
+export function changeParts(formula: string, change: (part: Part) => string): string {
+  return formula.replace(PARTS, (all, owner, area, table, columns, call) =>
+    change({ all, owner, area, table, columns, call }),
   );
+}
+
+const inAreas = (formula: string, change: (area: string, owner: string | undefined) => string) =>
+  changeParts(formula, ({ all, owner, area }) => (area ? all.slice(0, -area.length) + change(area, owner) : all));
 
 const inOwners = (formula: string, change: (owner: string) => string) =>
-  formula.replace(PARTS, (all, owner?: string) => (owner ? change(owner) + all.slice(owner.length) : all));
+  changeParts(formula, ({ all, owner }) => (owner ? change(owner) + all.slice(owner.length) : all));
 
 const isInOtherFile = (owner: string) => owner.includes("[");
 

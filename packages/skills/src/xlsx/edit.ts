@@ -3,7 +3,6 @@ import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
 import { readBytes } from "../shared/files.ts";
-import { refreshCharts } from "./chart-values.ts";
 import type { OpenWorkbook } from "./join.ts";
 import { chartOperations } from "./operations/charts.ts";
 import { Editing } from "./operations/editing.ts";
@@ -45,8 +44,7 @@ export function changeWorkbook(
       throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
     }
   });
-  editing.settle();
-  refreshCharts(workbook);
+  editing.finish();
   return [...done, ...editing.report()];
 }
 

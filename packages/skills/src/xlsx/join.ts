@@ -7,6 +7,7 @@ import { DAYS_TO_1904 } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
+import { takeColumns } from "./own-columns.ts";
 import { findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 
 export type OpenWorkbook = (file: string) => Workbook;
@@ -124,8 +125,11 @@ export function joinColumns(workbook: Workbook, wish: Joining, open: OpenWorkboo
     else if (value) rows.set(value, row);
   }
   const left = (table.sheet.used?.right ?? 0) + 1;
+  const area = { top: table.header, left, bottom: table.last, right: left + columns.length - 1 };
   for (const [index, { name }] of columns.entries())
     workbook.setValue(table.sheet.editCell(table.header, left + index), name);
+  const names = columns.map(({ name }) => name);
+  const { line: onTable } = takeColumns(workbook, table.sheet, { ...area, bottom: table.header }, [names]);
   const lost: string[] = [];
   for (let row = table.first; row <= table.last; row++) {
     const cell = key.cellAt(row);
@@ -143,5 +147,5 @@ export function joinColumns(workbook: Workbook, wish: Joining, open: OpenWorkboo
       ? [`注意：对方有 ${repeated.size} 个重复的“${theirs}”，取第一条，如 ${[...repeated].slice(0, 5).join("、")}`]
       : []),
   ].join("。");
-  return { line, area: { top: table.header, left, bottom: table.last, right: left + columns.length - 1 } };
+  return { line: line + onTable, area };
 }

@@ -1,11 +1,11 @@
 // Pivot tables show a copy of their data that only Excel can bring up to date. It does when it opens the file, if it is told.
 import { createHash } from "node:crypto";
 import { Problem } from "@velmora/documents/problem.ts";
-import { type Area, areaName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { type Area, areaName, isInside, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, childElements, type Element, setAttribute } from "@velmora/documents/xml.ts";
-import { ownTables } from "./growing-frames.ts";
 
 export interface Pivot {
   name: string;
@@ -84,11 +84,10 @@ function dataOf(workbook: Workbook, pivot: Pivot): string | undefined {
   for (const [sheetName, ref = ""] of areas) {
     const sheet = workbook.sheets.find((candidate) => candidate.name === sheetName);
     if (!sheet) return undefined;
-    const { top, left, bottom, right } = readArea(ref.replaceAll("$", ""), sheet.used?.bottom ?? 1);
+    const area = readArea(ref.replaceAll("$", ""), sheet.used?.bottom ?? 1);
     for (const [row, { cells }] of sheet.rows)
       for (const [column, cell] of cells)
-        if (row >= top && row <= bottom && column >= left && column <= right)
-          hash.update(`${row - top},${column}:${workbook.text(cell)}\0`);
+        if (isInside(area, row, column)) hash.update(`${row - area.top},${column}:${workbook.text(cell)}\0`);
   }
   return hash.digest("hex");
 }
@@ -101,9 +100,8 @@ const FIXED_AREA = /^(?:'((?:[^']|'')+)'|([^'!,(]+))!([$A-Z\d:]+)$/;
  */
 function namedAreas(workbook: Workbook, name: string): (readonly [sheet: string, ref: string | undefined])[] {
   const isMeant = (other: string | undefined) => other?.toLowerCase() === name.toLowerCase();
-  for (const sheet of workbook.sheets)
-    for (const table of ownTables(workbook, sheet))
-      if (isMeant(table.name)) return [[sheet.name, areaName(table.area)]];
+  const table = ownTables(workbook).find((own) => isMeant(own.name));
+  if (table) return [[table.sheet.name, areaName(table.area)]];
   const names = childElements(child(workbook.root, "x:definedNames"));
   const meaning = names.find((entry) => isMeant(attribute(entry, "name")))?.textContent ?? "";
   const [, quoted, plain, area = ""] = FIXED_AREA.exec(meaning) ?? [];

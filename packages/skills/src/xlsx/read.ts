@@ -1,8 +1,9 @@
 // Shows a workbook as text: all its sheets in short, or one in full.
 import { basename } from "node:path";
-import { areaName, columnName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { areaName, columnName, isInside, readArea } from "@velmora/documents/workbook/addresses.ts";
 import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
 import { readNotes } from "@velmora/documents/workbook/notes.ts";
+import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, childElements } from "@velmora/documents/xml.ts";
@@ -92,10 +93,13 @@ function showRows(
   const columns = Array.from({ length: area.right - area.left + 1 }, (_, index) => area.left + index);
   const lines = [`行\t${columns.map(columnName).join("\t")}`];
   let length = 0;
+  const tables = ownTables(workbook).filter((table) => table.sheet === sheet);
   for (let row = area.top; row <= area.bottom; row++) {
     const texts = columns.map((column) => {
       const cell = sheet.cell(row, column);
-      const text = formulas && cell?.formula !== undefined ? `=${shownFormula(cell.formula)}` : workbook.text(cell);
+      const own = tables.find((table) => isInside(table.area, row, column))?.name;
+      const text =
+        formulas && cell?.formula !== undefined ? `=${shownFormula(cell.formula, own)}` : workbook.text(cell);
       const line = text.replace(/\s*\n\s*/g, "⏎").replaceAll("\t", " ");
       return line.length > LONGEST_TEXT ? `${line.slice(0, LONGEST_TEXT)}…` : line;
     });

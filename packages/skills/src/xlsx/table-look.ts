@@ -1,6 +1,7 @@
 // How tables look that this program makes: a strong row of names that stays in view, light lines, numbers in fitting formats,
 // columns as wide as their texts, and a print that fits the paper.
-import { type Area, areaName, cellName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { type Area, areaName, cellName, isInside, readArea } from "@velmora/documents/workbook/addresses.ts";
+import { type OwnTable, ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Look } from "@velmora/documents/workbook/styles.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
@@ -49,13 +50,15 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
 /** Columns that begin right beside a table's names become part of it, and look so down to its last row. */
 export function joinTable(workbook: Workbook, sheet: Sheet, written: Area): void {
   const name = sheet.cell(written.top, written.left - 1);
-  if (typeof workbook.value(name) !== "string" || !workbook.styles.isBold(name?.style)) return;
+  const isDressed = typeof workbook.value(name) === "string" && workbook.styles.isBold(name?.style);
+  const isOwn = ({ sheet: own, area }: OwnTable) => own === sheet && isInside(area, written.top, written.left);
+  if (!isDressed && !ownTables(workbook).some(isOwn)) return;
   const area = { ...written, bottom: lastRowBeside(workbook, sheet, written) };
   const filter = child(sheet.root, "x:autoFilter");
   const filtered = readArea(attribute(filter, "ref") ?? "A1", 1);
   if (filter && filtered.top === area.top && filtered.right === area.left - 1)
     setAttribute(sheet.framePart("autoFilter"), "ref", areaName({ ...filtered, right: area.right }));
-  const lines = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0);
+  const lines = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0, isDressed);
   for (const [row, count] of lines) {
     const { attributes } = sheet.editRow(row);
     if (Number(attributes.ht ?? 0) < Number(rowHeight(count))) attributes.ht = rowHeight(count);
@@ -80,8 +83,7 @@ const PLAIN_FORMAT = /^(yyyy-mm-dd( hh:mm)?|(#,##)?0(\.0+)?%?)$/;
 /** Numbers and dates read "###" where their column is too narrow. */
 export function makeRoom(workbook: Workbook, sheet: Sheet, area: Area): void {
   const merged = sheet.mergedAreas().map((name) => readArea(name, area.bottom));
-  const isMerged = (row: number, column: number) =>
-    merged.some(({ top, left, bottom, right }) => row >= top && row <= bottom && column >= left && column <= right);
+  const isMerged = (row: number, column: number) => merged.some((joined) => isInside(joined, row, column));
   for (let column = area.left; column <= area.right; column++) {
     let widest = 0;
     for (let row = area.top; row <= area.bottom; row++) {
@@ -99,20 +101,25 @@ function rowHeight(lines = 1): string {
   return String(ROW_HEIGHT + (lines - 1) * LINE_HEIGHT);
 }
 
-/** Fits formats and widths to the values. `styleOf` gives a cell's look without them; the lines of long texts come back, by their row. */
+/**
+ * Fits formats and widths to the values, and if the table `isDressed`, also where they stand. `styleOf` gives a cell's look
+ * without them; the lines of long texts come back, by their row.
+ */
 function dressColumns(
   workbook: Workbook,
   sheet: Sheet,
   area: Area,
   styleOf: (row: number, own: number | undefined) => number,
+  isDressed = true,
 ): Map<number, number> {
   const { styles } = workbook;
   const lines = new Map<number, number>();
   for (let column = area.left; column <= area.right; column++) {
     const format = columnFormat(workbook, sheet, area, column);
     // Dates stand left, as texts do: only amounts are compared by their last digits.
-    const place =
+    const side =
       format === undefined ? ({ align: "left", indent: 1 } as const) : ({ align: "right", indent: 0 } as const);
+    const place = isDressed ? side : {};
     let widest = 0;
     for (let row = area.top; row <= area.bottom; row++) {
       const cell = sheet.editCell(row, column);

@@ -1,8 +1,8 @@
 // What formulas can refer to in a workbook: cells by their places, names, and tables.
-import { attribute, child, childElements, type Element } from "../../xml.ts";
+import { attribute, child, childElements } from "../../xml.ts";
 import { type Area, readArea } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
-import { decodeEscapes } from "../texts.ts";
+import { type OwnTable, ownTables } from "../own-tables.ts";
 import type { Workbook } from "../workbook.ts";
 import type { Scalar } from "./values.ts";
 
@@ -13,13 +13,8 @@ export interface Place {
   column: number;
 }
 
-export interface NamedTable {
-  name: string;
+export interface NamedTable extends Omit<OwnTable, "sheet"> {
   sheet: number;
-  area: Area;
-  columns: string[];
-  hasHeader: boolean;
-  hasTotals: boolean;
 }
 
 export class Book {
@@ -45,15 +40,9 @@ export class Book {
       const sheet = scope === undefined ? "" : attribute(entries[Number(scope)], "name");
       this.#names.set(nameKey(attribute(name, "name") ?? "", sheet), name.textContent ?? "");
     }
-    const tableRoots = workbook.sheets.map((sheet) =>
-      workbook.file
-        .relations(sheet.part)
-        .filter(({ kind, target }) => kind === "table" && workbook.file.has(target))
-        .map(({ target }) => workbook.file.xml(target).documentElement!),
-    );
-    this.tables = tableRoots.flatMap((roots, sheet) => roots.map((root) => readTable(root, sheet)));
-    this.#filters = workbook.sheets.map(({ root }, sheet) =>
-      [root, ...tableRoots[sheet]!].flatMap((owner) => {
+    this.tables = ownTables(workbook).map((table) => ({ ...table, sheet: workbook.sheets.indexOf(table.sheet) }));
+    this.#filters = workbook.sheets.map(({ root }, index) =>
+      [root, ...this.tables.filter(({ sheet }) => sheet === index).map((table) => table.root)].flatMap((owner) => {
         const filter = child(owner, "x:autoFilter");
         return child(filter, "x:filterColumn") ? readArea(attribute(filter, "ref") ?? "A1", 1) : [];
       }),
@@ -106,16 +95,3 @@ export class Book {
 }
 
 const nameKey = (name: string, sheet = "") => `${sheet}\0${name}`.toLowerCase();
-
-function readTable(root: Element, sheet: number): NamedTable {
-  return {
-    name: attribute(root, "displayName") ?? "",
-    sheet,
-    area: readArea(attribute(root, "ref") ?? "A1", 1),
-    columns: childElements(child(root, "x:tableColumns"), "x:tableColumn").map((entry) =>
-      decodeEscapes(attribute(entry, "name") ?? ""),
-    ),
-    hasHeader: attribute(root, "headerRowCount") !== "0",
-    hasTotals: Number(attribute(root, "totalsRowCount") ?? 0) > 0,
-  };
-}

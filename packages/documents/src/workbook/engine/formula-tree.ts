@@ -1,5 +1,5 @@
 // What the parts of a formula mean: its values, ranges, names, operators and functions.
-import { columnNumber } from "../addresses.ts";
+import { columnNumber, isInside } from "../addresses.ts";
 import { CellError } from "../values.ts";
 import type { Book, NamedTable, Place } from "./book.ts";
 import { Call, type Context, carefulPair, type Evaluator, finite, type Node, type Result, type Rules } from "./call.ts";
@@ -135,9 +135,9 @@ function tablePart(
   { sheet, row, column }: Place,
   book: Book,
 ): Reference {
-  const isHere = ({ sheet: own, area }: NamedTable) =>
-    own === sheet && row >= area.top && row <= area.bottom && column >= area.left && column <= area.right;
-  const table = tableName ? book.table(tableName) : book.tables.find(isHere);
+  const table = tableName
+    ? book.table(tableName)
+    : book.tables.find((own) => own.sheet === sheet && isInside(own.area, row, column));
   if (!table) throw FAULT.name;
   const numbers = columns.map((name) => {
     // The parser drops the spaces around a name.

@@ -1,12 +1,15 @@
 // A workbook while operations change it, with the formulas that they have written, and the steps that must wait until
 // all formulas are calculated.
-import { cellName } from "@velmora/documents/workbook/addresses.ts";
+import { cellName, isInside } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
-import { storedFormula } from "@velmora/documents/workbook/formulas.ts";
+import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { CellError } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { storedFormula } from "@velmora/documents/workbook/written-formula.ts";
+import { refreshCharts } from "../chart-values.ts";
 import type { OpenWorkbook } from "../join.ts";
+import { keepColumnFormulas } from "../own-columns.ts";
 import { PivotData } from "../pivots.ts";
 import { Recalculation } from "../recalculation.ts";
 
@@ -29,9 +32,17 @@ export class Editing {
 
   /** `formula` is as people write it, without its "=". */
   setFormula(sheet: Sheet, row: number, column: number, formula: string): void {
+    const tables = formula.includes("[") ? ownTables(this.workbook) : [];
+    const own = tables.find((table) => table.sheet === sheet && isInside(table.area, row, column));
+    const place = `${sheet.name}!${cellName(row, column)}`;
+    this.copyFormula(sheet, row, column, storedFormula(formula, { place, tables, own }));
+  }
+
+  /** `stored` is as another cell has it. */
+  copyFormula(sheet: Sheet, row: number, column: number, stored: string): void {
     const cell = sheet.editCell(row, column);
     this.workbook.setValue(cell, undefined);
-    cell.formula = storedFormula(formula);
+    cell.formula = stored;
     this.#recalculation.write(cell);
     this.#formulas.add(cell);
   }
@@ -50,6 +61,13 @@ export class Editing {
   settle(): void {
     this.#calculate();
     for (const step of this.#later.splice(0)) step();
+  }
+
+  /** Called after the last operation. */
+  finish(): void {
+    this.settle();
+    keepColumnFormulas(this.workbook, (cell) => this.#formulas.has(cell));
+    refreshCharts(this.workbook);
   }
 
   outdateResults(): void {

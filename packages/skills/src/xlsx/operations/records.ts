@@ -1,10 +1,10 @@
 // Adds new records to a table: they get the formulas of its columns, and its sums include them.
 import { type Area, columnName } from "@velmora/documents/workbook/addresses.ts";
 import { fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
-import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
+import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { growFrames, ownTables } from "../growing-frames.ts";
+import { growFrames } from "../growing-frames.ts";
 import { nameSome } from "../insert-rows.ts";
 import { Followers, isBelowRecords, isEmptyRow, lastRecord } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
@@ -50,7 +50,7 @@ export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left
         for (const [index, row] of written.entries()) {
           if (!isOpen(row, column)) continue;
           const own = shiftFormula(formula, from + index - beside, 0);
-          editing.setFormula(sheet, from + index, column, shownFormula(own));
+          editing.copyFormula(sheet, from + index, column, own);
           sheet.cell(from + index, column)!.style ??= style;
         }
       }
@@ -116,9 +116,9 @@ function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<numbe
  */
 export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Rows): string {
   const { workbook } = editing;
-  const table = ownTables(workbook, sheet).find(({ area: { bottom, left, right }, hasTotals }) => {
+  const table = ownTables(workbook).find(({ sheet: own, area: { bottom, left, right }, hasTotals }) => {
     const isBelow = bottom + 1 >= area.top && bottom < area.bottom && left <= area.right && right >= area.left;
-    return isBelow && !hasTotals && isEmptyRow(sheet, bottom + 1, left, right);
+    return own === sheet && isBelow && !hasTotals && isEmptyRow(sheet, bottom + 1, left, right);
   });
   const from = table ? table.area.bottom + 1 : firstBelow(sheet, area);
   if (from === undefined) return "";

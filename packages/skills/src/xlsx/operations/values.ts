@@ -1,17 +1,25 @@
 // Operations that write values and formulas into cells.
-import { type Area, areaName, columnName, readArea, readCell } from "@velmora/documents/workbook/addresses.ts";
+import {
+  type Area,
+  areaName,
+  columnName,
+  isTogether,
+  readArea,
+  readCell,
+} from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
 import { type FormulaPlace, formulaPlaces, nameOfPlace } from "../formula-places.ts";
 import { nameSome } from "../insert-rows.ts";
+import { takeColumns } from "../own-columns.ts";
 import { keepPivotsWhole } from "../pivots.ts";
 import { areasNamed } from "../record-formulas.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
 import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { joinRecords } from "./records.ts";
-import { areaFrom, put, putAll, tellTextNumbers } from "./writing.ts";
+import { areaFrom, putAll, tellTextNumbers } from "./writing.ts";
 
 export const valueOperations = [
   operation("set", {
@@ -26,7 +34,8 @@ export const valueOperations = [
       const { workbook } = editing;
       const { row, column } = readCell(cell);
       const sheet = workbook.sheet(name);
-      const rows = Array.isArray(value) ? value : [[value]];
+      // A single null empties the cell. In a list of rows, it leaves the cell as it is.
+      const rows = Array.isArray(value) ? value : [[value ?? ""]];
       if (!rows.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
       const area = areaFrom(row, column, rows);
       keepArraysWhole(sheet, area);
@@ -36,16 +45,18 @@ export const valueOperations = [
       const isTitle = (at: number) =>
         titles.some(({ top, left, bottom, right }) => row > top && row - 1 <= bottom && at >= left && at <= right);
       const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
-      if (Array.isArray(value) && !sheet.cell(row, column)) editing.later(() => joinTable(workbook, sheet, area));
-      const onTable = joinRecords(editing, sheet, area, rows);
+      const isNew = Array.isArray(value) && !sheet.cell(row, column);
+      const isEmptying = rows.flat().every((given) => (given ?? "") === "");
+      const onTable = isEmptying ? "" : joinRecords(editing, sheet, area, rows);
       const moved = tellMoved(workbook, sheet, area, rows);
-      // A single null empties the cell. In a list of rows, it leaves the cell as it is.
-      if (value === null) put(editing, sheet, row, column, null, lookOf(column));
-      else putAll(editing, sheet, row, column, rows, lookOf);
+      const { rows: rest, added, line } = takeColumns(workbook, sheet, area, rows);
+      if (isNew || added) editing.later(() => joinTable(workbook, sheet, added ?? area));
+      putAll(editing, sheet, row, column, rest, lookOf);
       editing.later(() => makeRoom(workbook, sheet, area));
       const notes = [
         tellUnprinted(workbook, sheet, area),
         onTable,
+        line,
         moved,
         tellTextNumbers(workbook, sheet, area, rows),
       ];
@@ -53,9 +64,6 @@ export const valueOperations = [
     },
   }),
 ];
-
-const isTogether = (one: Area, other: Area) =>
-  one.top <= other.bottom && one.bottom >= other.top && one.left <= other.right && one.right >= other.left;
 
 /** Refuses to change only a part of an array formula's results. Excel doesn't allow that, and would restore them. */
 function keepArraysWhole(sheet: Sheet, area: Area): void {

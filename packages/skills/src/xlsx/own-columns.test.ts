@@ -1,0 +1,98 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { attribute, create, descendants, NAMESPACES, remove } from "@velmora/documents/xml.ts";
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+import { readWorkbook } from "./read.ts";
+
+const TABLE = (ref: string, data: string, hasTotal: boolean) =>
+  `<table xmlns="${NAMESPACES.x}" id="1" name="订单" displayName="订单" ref="${ref}" ${hasTotal ? 'totalsRowCount="1"' : 'totalsRowShown="0"'}><autoFilter ref="${data}"/><tableColumns count="4"><tableColumn id="1" name="客户"/><tableColumn id="2" name="数量"/><tableColumn id="3" name="Q1"/><tableColumn id="4" name="金额"/></tableColumns><tableStyleInfo name="TableStyleMedium2" showFirstColumn="0" showLastColumn="0" showRowStripes="1" showColumnStripes="0"/></table>`;
+
+/** Orders in a table that was made with Ctrl+T, as Excel writes it. `total` is its own last row. */
+function orders(...total: (string | number)[]): Workbook {
+  const workbook = new Workbook(blankWorkbook());
+  const rows = [["客户", "数量", "Q1", "金额"], ["华星", 3, 10], ["远洋", 5, 8], total];
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "订单", rows },
+    { op: "addSheet", name: "报表" },
+  ]);
+  const sheet = workbook.sheet("订单");
+  for (const { cells } of sheet.rows.values()) for (const cell of cells.values()) delete cell.style;
+  remove(sheet.framePart("autoFilter"));
+  const hasTotal = total.length > 0;
+  const part = workbook.file.add(
+    "xl/tables/table",
+    "xml",
+    TABLE(hasTotal ? "A1:D4" : "A1:D3", "A1:D3", hasTotal),
+    "application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml",
+  );
+  const entry = create(sheet.root, "x:tablePart", { "r:id": workbook.file.relate(sheet.part, "table", part) });
+  const parts = sheet.framePart("tableParts");
+  parts.setAttribute("count", "1");
+  parts.appendChild(entry);
+  changeWorkbook(workbook, [
+    set("D2", [["=[@数量]*[@Q1]"], ["=[@数量]*[@Q1]"]]),
+    { op: "set", sheet: "报表", cell: "A1", value: "=SUM(订单[金额])" },
+  ]);
+  return new Workbook(workbook.save());
+}
+
+const set = (cell: string, value: string | number | (string | number | null)[][]): WorkbookOperation => ({
+  op: "set",
+  sheet: "订单",
+  cell,
+  value,
+});
+
+function change(workbook: Workbook, ...operations: WorkbookOperation[]) {
+  const lines = changeWorkbook(workbook, operations);
+  const bytes = workbook.save();
+  expectWhole(bytes);
+  const saved = new Workbook(bytes);
+  const table = saved.file.xml("xl/tables/table1.xml").documentElement!;
+  return {
+    lines: lines.join("\n"),
+    saved,
+    area: [table, ...descendants(table, "x:autoFilter")].map((element) => attribute(element, "ref")),
+    names: descendants(table, "x:tableColumn").map((column) => attribute(column, "name")),
+    head: [1, 2, 3, 4, 5].map((column) => saved.value(saved.sheet("订单").cell(1, column))),
+    formula: (sheet: string, row: number, column: number) => saved.sheet(sheet).cell(row, column)?.formula,
+  };
+}
+
+test("a new name for a column changes the table and the formulas that name it, and is always a text of its own", () => {
+  const { names, head, formula, saved } = change(
+    orders(),
+    set("A1", [["客户", 2026, "单价(元)", "数量"]]),
+    set("A1", ""),
+  );
+  expect(names).toEqual(["列1", "2026", "单价(元)", "数量"]);
+  expect(head.slice(0, 4)).toEqual(names);
+  expect(formula("订单", 2, 4)).toBe("订单[[#This Row],[2026]]*订单[[#This Row],[单价(元)]]");
+  expect(formula("报表", 1, 1)).toBe("SUM(订单[数量])");
+  expect(saved.text(saved.sheet("报表").cell(1, 1))).toBe("70");
+  const again = change(saved, set("C1", "2026"), set("B2", 4));
+  expect(again.names).toEqual(["列1", "2026", "20262", "数量"]);
+  // The column "2026" isn't taken for another file.
+  expect(again.saved.text(again.saved.sheet("报表").cell(1, 1))).toBe("80");
+  expect(() => changeWorkbook(saved, [set("B1", "=A2")])).toThrow("B1 是表格“订单”的列名，只能是文字");
+});
+
+test("what is written right beside a table becomes a column of it, with formulas as people write them", async () => {
+  const { names, area, lines, formula, saved } = change(
+    orders("合计", "=SUBTOTAL(109,B2:B3)"),
+    set("E1", [["税 额"], ["=[@金额]*0.1"], ["=[@金额]*0.1"]]),
+    set("F2", "=[@[税 额]]+订单[@金额]"),
+    { op: "insertRows", sheet: "订单", before: 4, rows: [["新城", 2, 5]] },
+    set("H1", "备注"),
+  );
+  expect(names).toEqual(["客户", "数量", "Q1", "金额", "税 额", "列1"]);
+  expect(area).toEqual(["A1:F5", "A1:F4"]);
+  expect(lines).toContain("写入 订单!E1:E3。表格“订单”已加宽到 E 列");
+  expect(formula("订单", 4, 5)).toBe("订单[[#This Row],[金额]]*0.1");
+  expect(saved.text(saved.sheet("报表").cell(1, 1))).toBe("80");
+  expect(await readWorkbook(saved, "订单.xlsx", { sheet: "订单", range: "D2:F2", formulas: true })).toContain(
+    "2\t=[@数量]*[@Q1]\t=[@金额]*0.1\t=[@[税 额]]+[@金额]",
+  );
+});
