@@ -35,7 +35,7 @@ async function runWhole(folder: string, calls: number, inProcess = false): Promi
   const start = Date.now();
   let times: Times | undefined;
   for await (const message of bench.adapter.query(bench.query("go"))) {
-    if (message.type === "result") times = timesSince(start, bench.model);
+    if (message.type === "result") times = timesSince(start, bench.model, calls);
   }
   await bench.close();
   return times!;

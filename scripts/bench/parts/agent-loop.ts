@@ -31,26 +31,29 @@ export async function runBare(folder: string, calls: number, request?: unknown):
     },
   );
   await once(run, "message");
-  const times = timesSince(start, model);
+  const times = timesSince(start, model, calls);
   await model.close();
   return times;
 }
 
-export function timesSince(start: number, { requests }: ModelServer): Times {
+/** Fails if the run has ended before it had made all its calls, and so looks fast. */
+export function timesSince(start: number, { requests }: ModelServer, calls: number): Times {
   const now = Date.now();
+  if (requests.length !== calls + 1) throw new Error(`${requests.length} requests came in place of ${calls + 1}.`);
   return { fromStart: now - start, fromRequest: now - requests[0]!.at };
 }
 
+/** Each call differs, since a run that repeats itself is stopped. */
 export function manyCalls(calls: number, path = "note.txt"): ModelStep[] {
-  const read: ModelStep = { tools: [{ name: "read", args: { path } }] };
-  return [...Array.from({ length: calls }, () => read), { text: "done" }];
+  const read = (line: number): ModelStep => ({ tools: [{ name: "read", args: { path, offset: line, limit: 1 } }] });
+  return [...Array.from({ length: calls }, (_, index) => read(index + 1)), { text: "done" }];
 }
 
 /** Creates a temporary folder with the file that the tool calls read. */
 export async function inFolder<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
   const folder = mkdtempSync(join(tmpdir(), "agent-bench-"));
   mkdirSync(join(folder, "work"));
-  writeFileSync(join(folder, "work/note.txt"), "a short note\n");
+  writeFileSync(join(folder, "work/note.txt"), "a short note\n".repeat(1000));
   try {
     return await work(folder);
   } finally {
