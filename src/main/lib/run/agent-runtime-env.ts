@@ -88,7 +88,7 @@ function searchPath(
 }
 
 /** The proxy's variables in upper and lower case, since programs differ in which one they read. */
-function proxyVariables(processEnv: Environment, proxyUrl = ""): Record<string, string> {
+export function proxyVariables(processEnv: Environment, proxyUrl = ""): Record<string, string> {
   const variables: Record<string, string> = {};
   const set = (name: string, value: string | undefined) => {
     if (value) variables[name] = variables[name.toLowerCase()] = value;

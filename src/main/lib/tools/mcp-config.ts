@@ -17,7 +17,7 @@ export interface McpServerRuntimeConfig {
   startup_timeout_sec?: number;
   timeout?: number;
   required?: boolean;
-  /** Added by the core, for servers that aren't on this computer. */
+  /** Added by the core, for servers elsewhere, and for programs, which may have to be downloaded first. */
   proxyUrl?: string;
 }
 
@@ -36,8 +36,7 @@ export function signsInThroughBrowser({ type, command = "", args }: McpServerRun
 }
 
 export function withProxy(config: McpServerRuntimeConfig, proxyUrl: string | undefined): McpServerRuntimeConfig {
-  const isRemote = (config.type === "http" || config.type === "sse") && !isLocalMcpUrl(config.url);
-  return proxyUrl && isRemote ? { ...config, proxyUrl } : config;
+  return proxyUrl && !isLocalMcpUrl(config.url) ? { ...config, proxyUrl } : config;
 }
 
 export function isLocalMcpUrl(url: unknown): boolean {

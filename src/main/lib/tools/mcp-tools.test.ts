@@ -263,6 +263,12 @@ test.each<[object, object]>([
     { content: [{ type: "text", text: "a" }], structuredContent: { x: 1 } },
     ["a", 'structuredContent:\n{\n  "x": 1\n}'],
   ],
+  [{ content: [{ type: "text", text: '{"x":1}' }], structuredContent: { x: 1 } }, ['{"x":1}']],
+  [{ content: [{ type: "text", text: "a" }], structuredContent: { content: "a" } }, ["a"]],
+  [
+    { content: ["a", "2"].map((text) => ({ type: "text", text })), structuredContent: { result: ["a", 2] } },
+    ["a", "2"],
+  ],
   [{ content: [], toolResult: "older", _meta: {} }, ["older"]],
   [
     { content: [{ type: "audio", data: "a" }], isError: true },
@@ -304,11 +310,11 @@ test("servers on this computer need no proxy", () => {
 test("the model gets a large result cut, and is told so; scripts get the whole", () => {
   const text = "数".repeat(80_000);
   const { content, structuredContent } = convertMcpResult({
-    content: [{ type: "text", text }],
-    structuredContent: { text },
+    content: [{ type: "text", text: "全文" }],
+    structuredContent: { text, summary: text },
   });
   const texts = content.map((part) => (part.type === "text" ? part.text : ""));
   expect(texts.slice(0, -1).join("")).toHaveLength(100_000);
   expect(texts.at(-1)).toContain("只保留了前 100000 个");
-  expect(structuredContent).toMatchObject({ structuredContent: { text } });
+  expect(structuredContent).toMatchObject({ structuredContent: { text, summary: text } });
 });

@@ -1,10 +1,12 @@
 // The tools of people's MCP servers for a run. The model finds them with the tool search, so they aren't listed in its
 // prompt.
 import { createHash } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { pictureTypeOf } from "../media/image-content-validation.ts";
 import type { McpToolsUse, MissingServer } from "../run/run-needs.ts";
@@ -230,11 +232,25 @@ export function convertMcpResult(result: McpCallResult): ToolResult {
   if (parts.length === 0 && toolResult !== undefined) {
     parts.push(textPart(typeof toolResult === "string" ? toolResult : toJson(toolResult)));
   }
-  if (structuredContent !== undefined) parts.push(textPart(`structuredContent:\n${toJson(structuredContent)}`));
+  if (structuredContent !== undefined && !isSaid(structuredContent, parts))
+    parts.push(textPart(`structuredContent:\n${toJson(structuredContent)}`));
   if (parts.length === 0) parts.push(textPart(toJson(result)));
   if (isError === true) parts.unshift(textPart(MCP_FAILURE));
   const { _meta, ...structured } = result;
   return { content: limitTexts(parts), details: result, structuredContent: structured };
+}
+
+/**
+ * Servers send a result also as texts, for clients that read nothing else: the whole as JSON, or what stands below its only
+ * name, as it is or entry by entry.
+ */
+function isSaid(structured: unknown, parts: readonly Part[]): boolean {
+  const texts = parts.flatMap((part) => (part.type === "text" ? part.text : []));
+  const [only, ...others] = Object.values(isRecord(structured) ? structured : {});
+  const wanted = others.length > 0 || only === undefined ? [structured] : [structured, only];
+  const parsed = texts.map((text) => parseJson(text) ?? text);
+  const said = [texts, parsed, ...(texts.length === 1 ? [texts[0], parsed[0]] : [])];
+  return wanted.some((value) => said.some((text) => isDeepStrictEqual(text, value)));
 }
 
 /** Shortens the texts for the model. Scripts of the agent read the structured result, which isn't shortened. */

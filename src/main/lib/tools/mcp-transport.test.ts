@@ -6,6 +6,7 @@ import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { loadUndici } from "../models/load-undici.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { withProxy } from "./mcp-config.ts";
 import { createMcpConnections } from "./mcp-connections.ts";
 import { createTransport } from "./mcp-transport.ts";
 import { awayFromProject } from "./package-runner.ts";
@@ -47,6 +48,25 @@ test("a program learns how Windows is to search, and of the desktop only if it s
     return params.told;
   };
   expect([await learns("mcp-remote"), await learns("docs")]).toEqual(["1 :7", "1 "]);
+});
+
+test("a program gets the proxy and certificate with which it may have to be downloaded, but for what its entry says", async () => {
+  vi.stubEnv("http_proxy", "http://old:1");
+  vi.stubEnv("NO_PROXY", "10.0.0.1");
+  vi.stubEnv("SSL_CERT_FILE", "/company.pem");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const said = "$HTTPS_PROXY $http_proxy $no_proxy $SSL_CERT_FILE $PIP_CERT";
+  const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"said\\":\\"${said}\\"}}"; cat`;
+  const config = {
+    type: "stdio",
+    command: "sh",
+    args: ["-c", command],
+    env: { HTTP_PROXY: "", PIP_CERT: "own" },
+  } as const;
+  const { transport } = createTransport("it", withProxy({ ...config, args: [...config.args] }, "http://proxy:2"))!;
+  const params = await startAndHear<{ said: string }>(transport);
+  await transport.close();
+  expect(params.said).toBe("http://proxy:2  10.0.0.1 /company.pem own");
 });
 
 test("a server that speaks through events keeps its session while it has nothing to say", async () => {

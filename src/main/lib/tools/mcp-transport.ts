@@ -11,6 +11,8 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { noteProcessTree } from "../../../host/utility/process-tree.ts";
 import { readOutput } from "../files/program-output.ts";
 import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
+import { proxyVariables } from "../run/agent-runtime-env.ts";
+import { mergeRuntimeEnv } from "../run/runtime-env.ts";
 import { type McpServerRuntimeConfig, signsInThroughBrowser } from "./mcp-config.ts";
 import { assertHeadersCanBeSent, findProgram } from "./mcp-failure.ts";
 import { awayFromProject } from "./package-runner.ts";
@@ -36,6 +38,19 @@ const DESKTOP_VARIABLES = [
   "BROWSER",
 ];
 
+/** With these, programs trust the certificate of a company's proxy. */
+const CERTIFICATE_VARIABLES = [
+  "NODE_EXTRA_CA_CERTS",
+  "NODE_USE_SYSTEM_CA",
+  "SSL_CERT_FILE",
+  "SSL_CERT_DIR",
+  "REQUESTS_CA_BUNDLE",
+  "CURL_CA_BUNDLE",
+  "PIP_CERT",
+  "UV_NATIVE_TLS",
+  "UV_SYSTEM_CERTS",
+];
+
 /** On Windows, keeps `cmd /c server` from taking a program of the project's folder (`scripts/start/environment.ts`). */
 const SAFE_SEARCH = "NoDefaultCurrentDirectoryInExePath";
 
@@ -52,11 +67,12 @@ export function createTransport(
   if (type === "stdio") {
     if (!command?.trim()) return skip(name, "缺少 command");
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
-    const env = {
-      ...inherited(SAFE_SEARCH),
+    const given = {
+      ...inherited(SAFE_SEARCH, ...CERTIFICATE_VARIABLES),
       ...(signsInThroughBrowser(config) && inherited(...DESKTOP_VARIABLES)),
-      ...textMembers(config.env),
+      ...proxyVariables(process.env, config.proxyUrl),
     };
+    const env = mergeRuntimeEnv(given, textMembers(config.env));
     const cwd = config.cwd && existsSync(config.cwd) ? config.cwd : undefined;
     const program = findProgram(command, { cwd, env });
     const start = awayFromProject({ command: process.platform === "win32" ? program : command, args, env, cwd });
