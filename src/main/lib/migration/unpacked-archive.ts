@@ -73,9 +73,11 @@ export function workspaceSourceDir({ tempDir, manifest }: UnpackedArchive, entry
   return manifest.layout === "v1" ? tempDir : join(tempDir, ENTRIES.workspace(entry.workspaceSlug));
 }
 
+/** A name that isn't written in Latin letters has another slug on each computer. */
 export function findLocalMatch(entry: MigrationWorkspaceEntry, local: readonly AgentWorkspace[]) {
+  const own = local.filter(({ sourceKind }) => sourceKind !== "project");
   const wanted = toPortableName(entry.workspaceSlug);
-  return local.find(({ slug, sourceKind }) => slug === wanted && sourceKind !== "project");
+  return own.find(({ slug }) => slug === wanted) ?? own.find(({ name }) => name === entry.workspaceName);
 }
 
 /** Undefined if servers aren't imported, or if the workspace has no list of them. */
