@@ -95,12 +95,22 @@ export interface AtHandServices {
 
 const BLOCKING: readonly string[] = Object.values(SYNC_MEMBERS).map(({ channel }) => channel);
 
-export function registerHandlers(channel: Channel, handlers: Partial<Handlers<keyof Exchanges>>): Off {
+/** `prepare` gets the arguments of each request before its handler. */
+export function registerHandlers(
+  channel: Channel,
+  handlers: Partial<Handlers<keyof Exchanges>>,
+  prepare?: (args: unknown[]) => Promise<void>,
+): Off {
   const offs = Object.entries(handlers).map(([name, entry]) => {
     const handler = entry as (from: Caller, ...args: unknown[]) => unknown;
     return BLOCKING.includes(name)
       ? channel.handleSync(name, handler)
-      : channel.handle(name, (from, ...args) => logSystemErrors(name, async () => handler(from, ...args)));
+      : channel.handle(name, (from, ...args) =>
+          logSystemErrors(name, async () => {
+            await prepare?.(args);
+            return handler(from, ...args);
+          }),
+        );
   });
   return () => {
     for (const off of offs) off();

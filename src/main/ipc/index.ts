@@ -1,5 +1,7 @@
 // Registers the handlers of all requests. A request without a handler is refused at once.
 
+import { findRequestPlaces } from "../lib/access/request-places.ts";
+import { awayDisks } from "../lib/storage/away-disks.ts";
 import { agentBrowserHandlers } from "./agent-browser.ts";
 import { agentCapabilityHandlers } from "./agent-capabilities.ts";
 import { agentFileHandlers } from "./agent-files.ts";
@@ -75,6 +77,17 @@ const FAMILIES: readonly Family[] = [
   remoteControlHandlers,
 ];
 
+/** Those that look at folders of the person's own. */
+const FILE_FAMILIES: readonly Family[] = [
+  agentWorkspaceHandlers,
+  agentFileHandlers,
+  fileHandlers,
+  previewHandlers,
+  gitHandlers,
+  chatHandlers,
+  systemHandlers,
+];
+
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();
 
 /**
@@ -86,11 +99,12 @@ export function registerIpcHandlers(context: IpcContext): void {
   host.channel.setMissingHandlerMessage("此功能暂不可用");
   const done = registered.get(host) ?? new Set();
   registered.set(host, done);
+  const askDisks = (args: unknown[]) => awayDisks.ask(findRequestPlaces(args, context.services.guard));
   const failures: unknown[] = [];
   for (const family of FAMILIES) {
     if (done.has(family)) continue;
     try {
-      registerHandlers(host.channel, family(context));
+      registerHandlers(host.channel, family(context), FILE_FAMILIES.includes(family) ? askDisks : undefined);
       done.add(family);
     } catch (error) {
       failures.push(error);

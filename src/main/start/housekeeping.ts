@@ -1,6 +1,7 @@
 // Cleans up stored sessions and chats in the background.
 import { autoArchiveConversations } from "../lib/chat/conversation-index.ts";
 import { getSetting } from "../lib/settings/settings-service.ts";
+import { awayDisks } from "../lib/storage/away-disks.ts";
 import { cleanupStaleWorkspaceAttachedPaths } from "../lib/workspaces/attached-paths.ts";
 import { wasWorkspaceListRebuilt } from "../lib/workspaces/workspace-index.ts";
 import type { StartContext } from "./start-context.ts";
@@ -45,6 +46,12 @@ export function tellOfRebuiltWorkspaces({ host: { notify } }: StartContext): voi
 
 /** Removes attached folders and files that no longer exist. */
 export async function removeDeadAttachments({ services }: StartContext): Promise<void> {
-  services.agents.sessions.cleanupStaleAttachedPaths();
+  const { sessions } = services.agents;
+  await awayDisks.ask(
+    sessions
+      .listAgentSessions()
+      .flatMap(({ attachedDirectories = [], attachedFiles = [] }) => [...attachedDirectories, ...attachedFiles]),
+  );
+  sessions.cleanupStaleAttachedPaths();
   await cleanupStaleWorkspaceAttachedPaths();
 }

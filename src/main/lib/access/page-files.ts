@@ -8,6 +8,7 @@ import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { noteOwnChange } from "../files/changed-files.ts";
 import { exists, movePathSafely, renameEntry, rethrowExplained } from "../files/file-changes.ts";
 import { findFileToSave, stampFile } from "../files/find-file.ts";
+import { awayDisks, DiskAwayError } from "../storage/away-disks.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { type PathGuard, readFileAccess } from "./path-guard.ts";
 
@@ -30,6 +31,7 @@ export function createPageFiles(guard: PathGuard) {
   /** The absolute path. */
   function allowed(path: string, access: unknown, { refusal }: Pick<Place, "refusal"> = SESSION): string {
     const absolute = resolve(requirePath(path));
+    if (awayDisks.isAway(absolute)) throw new DiskAwayError(absolute);
     if (!guard.isAllowed(absolute, readFileAccess(access))) throw new Error(refusal);
     return absolute;
   }

@@ -4,6 +4,7 @@ import { mkdirSync, type Stats, statSync, writeFileSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { removeIfFree } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { type FolderMemory, isUnchanged, type KnownFile, rememberFolders } from "./folder-memory.ts";
@@ -181,6 +182,7 @@ export async function takeNotedChanges(notePath: string): Promise<ChangedFile[]>
 /** One file after the other, since many large ones would hold the core. */
 async function listChanges({ startedAt, changes }: Note): Promise<ChangedFile[]> {
   const files: ChangedFile[] = [];
+  await awayDisks.ask(changes.map(({ path }) => path));
   for (const { path, isShared, before, isNew } of changes) {
     const info = await stat(path).catch(() => undefined);
     if (!info?.isFile() || (before ? await isUnchanged(path, before, info) : wasMoved(info, startedAt))) continue;

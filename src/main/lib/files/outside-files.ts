@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
 import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 
 /**
@@ -29,12 +30,14 @@ interface RunWork {
  */
 export async function findOutsideFiles({ startedAt, folders, commands, reply }: RunWork): Promise<ChangedFile[]> {
   const paths = commands.flatMap((command) =>
-    Array.from(command.matchAll(PATHS), ([path, , quoted]) => quoted ?? path),
+    Array.from(command.matchAll(PATHS), ([path, , quoted]) => expandHome(quoted ?? path)),
   );
+  const latest = [...new Set(paths.toReversed())].slice(0, MOST_PATHS).reverse();
+  await awayDisks.ask([...folders, ...latest].filter((path) => !isNetworkPath(path)));
   const watched = await Promise.all(folders.map(withoutLinks));
   const named = new Set<string>();
-  for (const path of [...new Set(paths.toReversed())].slice(0, MOST_PATHS).reverse()) {
-    const folder = await nearestFolder(expandHome(path));
+  for (const path of latest) {
+    const folder = await nearestFolder(path);
     if (folder && !watched.some((root) => isPathWithinRoot(folder, root))) named.add(folder);
   }
   const files: ChangedFile[] = [];

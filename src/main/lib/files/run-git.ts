@@ -2,6 +2,7 @@
 // may come from a stranger, and pages ask about it by themselves, so no program that its own settings name is run.
 import { type ExecFileException, execFile } from "node:child_process";
 import { devNull } from "node:os";
+import { awayDisks, DiskAwayError } from "../storage/away-disks.ts";
 
 const LIMIT_MS = 10_000;
 
@@ -87,8 +88,17 @@ async function overrideForeignPrograms(cwd: string): Promise<string[] | undefine
   });
 }
 
-function execute(args: readonly string[], cwd: string) {
-  return new Promise<{ error: ExecFileException | null; stdout: Buffer; stderr: string }>((resolve) => {
+interface GitResult {
+  error: ExecFileException | null;
+  stdout: Buffer;
+  stderr: string;
+}
+
+async function execute(args: readonly string[], cwd: string): Promise<GitResult> {
+  // Even the start of a program would hang in such a folder.
+  await awayDisks.ask([cwd]);
+  if (awayDisks.isAway(cwd)) return { error: new DiskAwayError(cwd), stdout: Buffer.of(), stderr: "" };
+  return new Promise((resolve) => {
     const options = {
       encoding: "buffer" as const,
       cwd,

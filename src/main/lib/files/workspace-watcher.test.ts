@@ -214,7 +214,7 @@ test("a folder that was moved away is waited for, also when its parent goes", as
 test("a folder that the system refuses to watch is tried again when something changes beside it", async () => {
   faults.unwatchable = project;
   watcher.start([project]);
-  expect(console.warn).toHaveBeenCalledTimes(1);
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledTimes(1));
   faults.unwatchable = "";
   write(join(folder, "beside.txt"));
   await heard();

@@ -8,6 +8,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
+import { isGone } from "../storage/away-disks.ts";
 import {
   getAgentSessionMessagesPath,
   getAgentSessionsDir,
@@ -237,7 +238,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
     },
 
     cleanupStaleAttachedPaths() {
-      const dropped = dropAttached((path) => !existsSync(path), { updatedAt: Date.now() });
+      const dropped = dropAttached(isGone, { updatedAt: Date.now() });
       if (dropped > 0) console.log(`[Agent 会话] 清理了 ${dropped} 个不存在的附加路径`);
       return dropped;
     },

@@ -5,6 +5,7 @@ import { basename } from "node:path";
 import type { WorkspaceConfig, WorktreeRepo } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { findAllGitRoots, normalizeGitRoot } from "../files/git-roots.ts";
+import { awayDisks, isGone } from "../storage/away-disks.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { withPauses } from "../storage/with-pauses.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
@@ -96,9 +97,9 @@ export async function cleanupStaleWorkspaceAttachedPaths(): Promise<number> {
   let removed = 0;
   for await (const { slug } of withPauses(listAgentWorkspaces())) {
     const config = read(slug);
-    const stale = [...(config.attachedDirectories ?? []), ...(config.attachedFiles ?? [])].filter(
-      (path) => !existsSync(path),
-    );
+    const attached = [...(config.attachedDirectories ?? []), ...(config.attachedFiles ?? [])];
+    await awayDisks.ask(attached);
+    const stale = attached.filter(isGone);
     if (stale.length === 0) continue;
     const keep = (paths: string[] = []) => {
       const present = paths.filter((path) => !stale.includes(path));

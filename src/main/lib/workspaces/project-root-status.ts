@@ -7,7 +7,7 @@ import { resolve } from "node:path";
 import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { shareWork } from "@velmora/shared/utils/share-work.ts";
-import { fsErrorCode } from "../../../host/busy-files.ts";
+import { awayDisks, meansGone } from "../storage/away-disks.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 
 const MAX_CHECKS = 4;
@@ -15,11 +15,12 @@ const MAX_CHECKS = 4;
 /** Never fails. */
 export async function checkProjectRootStatus(path: string): Promise<ProjectRootStatus> {
   try {
+    await awayDisks.ask([path]);
     if (!(await stat(path)).isDirectory()) return "not_directory";
     await access(path, constants.R_OK | constants.W_OK | constants.X_OK);
     return "available";
   } catch (error) {
-    return ["ENOENT", "ENOTDIR"].includes(fsErrorCode(error) ?? "") ? "missing" : "unavailable";
+    return meansGone(error) ? "missing" : "unavailable";
   }
 }
 

@@ -11,6 +11,7 @@ import { readSaidMessages } from "../../sessions/said-messages.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getSetting, getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
+import { awayDisks } from "../../storage/away-disks.ts";
 import { getAgentWorkspacePath, getSdkConfigDir, getSdkSessionsDir } from "../../storage/config-paths.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
@@ -59,6 +60,8 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const instructions = workspace ? await unlessStopped(stop, readInstructions(workspace, services)) : {};
   const memory = await unlessStopped(stop, untilPaused(order.pause, memoryTurn, undefined));
   const model = await unlessStopped(stop, describeModel(order, facts));
+  // The prompts say what is there.
+  await unlessStopped(stop, awayDisks.ask([facts.cwd, ...facts.directories]));
 
   const hint: SessionHint = { agentCwd: facts.cwd };
   const customTools = [...tools.all, ...(memory?.tools ?? []), ...(order.extraTools ?? [])];

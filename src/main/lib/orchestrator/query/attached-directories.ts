@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
+import { isGone } from "../../storage/away-disks.ts";
 import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
 import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../../workspaces/attached-paths.ts";
 import { getWorkspaceFilesPath, listAgentWorkspaces } from "../../workspaces/workspace-index.ts";
@@ -55,16 +55,18 @@ const ABOUT_DIRECTORIES = [
   "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
 ];
 
-/** Goes to the end of the system prompt. It doesn't offer what the person has deleted or moved since. */
+/** Goes to the end of the system prompt. It only offers what can be reached now. */
 export function buildPiAdditionalDirectoriesPrompt(
   allowed: readonly string[],
   attached: readonly string[] = [],
   { session, workspace }: Attaching = {},
 ): string {
-  const directories = allowed.filter(isThere);
-  const attachments = attached.filter(isThere);
-  const gone = attached.filter((path) => !attachments.includes(path));
-  if (directories.length + gone.length === 0) return "";
+  const directories = allowed.filter((path) => existsSync(path));
+  const attachments = attached.filter((path) => existsSync(path));
+  const lacking = attached.filter((path) => !attachments.includes(path));
+  if (directories.length + lacking.length === 0) return "";
+  const gone = lacking.filter(isGone);
+  const away = lacking.filter((path) => !gone.includes(path));
   const others = listAgentWorkspaces().filter(({ id }) => id !== workspace?.id);
   const owners = directories.map((path) => others.find(({ slug }) => getWorkspaceFilesPath(slug) === path)?.name);
   const own = workspace && session ? directories.indexOf(getAgentSessionWorkspacePath(workspace.slug, session.id)) : -1;
@@ -83,9 +85,8 @@ export function buildPiAdditionalDirectoriesPrompt(
     ...attachments.map((path) => `  <attachment>${escapeMarkup(path)}</attachment>`),
     ...(gone.length > 0 ? ["他附上的这些现在已经不在原处（可能被移动或删除）："] : []),
     ...gone.map((path) => `  <missing_attachment>${escapeMarkup(path)}</missing_attachment>`),
+    ...(away.length > 0 ? ["他附上的这些现在连不上（没有被移动或删除，连上共享文件夹或磁盘后就能用）："] : []),
+    ...away.map((path) => `  <unreachable_attachment>${escapeMarkup(path)}</unreachable_attachment>`),
     "</attached_directories>",
   ].join("\n");
 }
-
-/** Places on other computers aren't looked at, since one that doesn't answer would hold the core. */
-const isThere = (path: string) => isNetworkPath(path) || existsSync(path);

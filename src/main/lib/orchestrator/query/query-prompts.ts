@@ -9,6 +9,7 @@ import type { AgentQuery } from "../../run/agent-adapter.ts";
 import { RESUME_PROMPT } from "../../run/continuation-prompts.ts";
 import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
+import { awayDisks } from "../../storage/away-disks.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
 import { getWorkspaceFilesPath } from "../../workspaces/workspace-index.ts";
 import { workspacePath } from "../../workspaces/workspace-paths.ts";
@@ -166,6 +167,7 @@ export async function readInstructions(workspace: AgentWorkspace, services: RunS
 
 async function readInstructionsIn(folder: string, { inputs }: RunServices): Promise<ProjectInstructions | undefined> {
   try {
+    await awayDisks.ask([folder]);
     const instructions = await inputs.resolveProjectInstructions(folder);
     for (const { path, message } of instructions.diagnostics) console.warn(`[项目指令] ${path}: ${message}`);
     return instructions;

@@ -4,6 +4,7 @@ import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/ty
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transcript.ts";
+import { awayDisks } from "../../storage/away-disks.ts";
 import { getLocalProjectRootStatus } from "../../workspaces/project-root-status.ts";
 import { getAgentWorkspace } from "../../workspaces/workspace-index.ts";
 import type { RunCredential } from "./credential.ts";
@@ -41,6 +42,7 @@ export async function checkBeforeRun(
   const root = workspace?.projectRootPath;
   if (root) {
     const status = await unlessStopped(stop, getLocalProjectRootStatus(root));
+    refuseIf(awayDisks.isAway(root) && preflightErrors.folderAway(root));
     refuseIf(status !== "available" && preflightErrors.projectRootUnavailable(root, status));
   }
 

@@ -1,0 +1,126 @@
+// Knows which disks and shares don't answer. A look at one could hold the whole program, and can't be taken back. So
+// another process looks first, and while a disk is away, each look at it fails at once.
+import { statSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
+import { fsErrorCode } from "../../../host/busy-files.ts";
+import { Emitter } from "../../../host/emitter.ts";
+import { getCurrentDataPaths } from "./config-paths.ts";
+import { lookAtDisk } from "./look-at-disk.ts";
+import { findOtherDisk, type IsOtherDisk, recognizeOtherDisks } from "./other-disks.ts";
+import { refuseLooks } from "./refused-looks.ts";
+
+/** A slow share, or a disk that sleeps, needs some time. */
+const LIMIT_MS = 3000;
+/** How long it takes at most until a disk that is away is looked at again. */
+const LONGEST_ROUND_MS = 60_000;
+/** Many places are mostly asked about at once. */
+const RECOGNIZED_FOR_MS = 50;
+
+export interface AwayDisks {
+  /**
+   * Call this right before looking at places that the person has chosen, or a command has named. The disk with the
+   * program's data is never asked.
+   */
+  ask(paths: readonly string[]): Promise<void>;
+  /** Whether looks at the path fail, since its disk doesn't answer. */
+  isAway(path: string): boolean;
+  /** Called when a disk answers for the first time, or again. `holds` tells which paths lie there. */
+  onThere(listener: (holds: (path: string) => boolean) => void): () => void;
+}
+
+export function createAwayDisks(
+  look = lookAtDisk,
+  recognize = () => recognizeOtherDisks(getCurrentDataPaths().root),
+): AwayDisks {
+  /** With a function that hastens the next look. */
+  const away = new Map<string, () => void>();
+  const there = new Set<string>();
+  const looks = new Map<string, Promise<void>>();
+  const events = new Emitter<{ there: (holds: (path: string) => boolean) => void }>();
+  let isOther: IsOtherDisk = () => false;
+  let recognizedAt = Number.NEGATIVE_INFINITY;
+  let allowLooks = () => {};
+
+  const findDisk = (path: string) => findOtherDisk(path, (folder) => away.has(folder) || isOther(folder));
+
+  function isAway(path: string): boolean {
+    if (away.size === 0) return false;
+    const disk = findDisk(path);
+    return disk !== undefined && away.has(disk);
+  }
+
+  function noteThere(disk: string): void {
+    if (there.has(disk)) return;
+    there.add(disk);
+    events.emit("there", (path) => findDisk(path) === disk);
+  }
+
+  async function check(disk: string): Promise<void> {
+    if (await look(disk, LIMIT_MS)) return noteThere(disk);
+    console.warn("[文件夹] 暂时连不上:", disk);
+    there.delete(disk);
+    if (away.size === 0) allowLooks = refuseLooks((path) => (isAway(path) ? new DiskAwayError(path) : undefined));
+    away.set(disk, () => {});
+    void waitFor(disk);
+  }
+
+  async function waitFor(disk: string): Promise<void> {
+    for (let round = 1000; ; round = Math.min(2 * round, LONGEST_ROUND_MS)) {
+      const hastened = new Promise<void>((resolve) => away.set(disk, resolve));
+      const over = Promise.race([hastened, pause(round, undefined, { ref: false })]);
+      if (await look(disk, round)) break;
+      // The disk may have answered at once, with an error.
+      await over;
+    }
+    away.delete(disk);
+    if (away.size === 0) allowLooks();
+    console.log("[文件夹] 又能连上了:", disk);
+    noteThere(disk);
+  }
+
+  function recognizeAgain(): void {
+    if (performance.now() - recognizedAt < RECOGNIZED_FOR_MS) return;
+    isOther = recognize();
+    recognizedAt = performance.now();
+    for (const disk of there) if (!isOther(disk)) there.delete(disk);
+  }
+
+  return {
+    async ask(paths) {
+      recognizeAgain();
+      const plain = new Set<string>();
+      const disks = new Set(paths.flatMap((path) => findOtherDisk(path, isOther, plain) ?? []));
+      await Promise.all(
+        [...disks].map((disk) => {
+          const hasten = away.get(disk);
+          return hasten ? hasten() : shareWork(looks, disk, () => check(disk));
+        }),
+      );
+    },
+    isAway,
+    onThere: (listener) => events.on("there", listener),
+  };
+}
+
+export class DiskAwayError extends Error {
+  readonly code = "EHOSTDOWN";
+
+  constructor(path: string) {
+    super(`暂时连不上这个文件夹：${path}`);
+  }
+}
+
+export const awayDisks = createAwayDisks();
+
+/** Whether this error of a look means that there is nothing. With all others, it may still be there. */
+export const meansGone = (error: unknown): boolean => ["ENOENT", "ENOTDIR"].includes(fsErrorCode(error) ?? "");
+
+export function isGone(path: string): boolean {
+  try {
+    statSync(path);
+    return false;
+  } catch (error) {
+    return meansGone(error);
+  }
+}

@@ -1,0 +1,16 @@
+// Looks at a disk or share for the core (`lib/storage/look-at-disk.ts`): a look at one that doesn't answer never ends.
+import { statfs } from "node:fs/promises";
+import { connectToParent } from "../host/utility/parent.ts";
+
+/** They also come from a disk that answers. */
+const REFUSALS = ["EACCES", "EPERM"];
+
+const core = connectToParent(async (disk) => {
+  // Unlike other looks, this one is never answered from memory.
+  const answers = await statfs(disk as string).then(
+    () => true,
+    ({ code }) => REFUSALS.includes(code),
+  );
+  core?.post(answers);
+});
+core?.post("ready");
