@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { ServiceError } from "../http.ts";
+import { decodePage } from "./web-page/charset.ts";
 import type { WebPage } from "./web-page-worker.ts";
 
 const LIMIT_MS = 30_000;
@@ -13,16 +14,24 @@ const MAX_CHARACTERS = 200_000;
 const USER_AGENT = "Mozilla/5.0 (compatible; Velmora)";
 
 export async function readPage(url: string): Promise<{ content: string; truncated: boolean }> {
-  const { type, bytes } = await download(url);
-  const text = decode(bytes, type);
-  const content = /html/i.test(type) || /^\s*<(?:!doctype html|html)/i.test(text) ? await toMarkdown(text, url) : text;
+  const { type, bytes, address } = await download(url);
+  const text = decodePage(bytes, type);
+  const isPage = /html/i.test(type) || /^\s*<(?:!doctype html|html)/i.test(text);
+  const content = isPage ? await toMarkdown(text, address) : text;
   return { content: content.slice(0, MAX_CHARACTERS), truncated: content.length > MAX_CHARACTERS };
 }
 
 /** The error codes if the site has closed a connection just when it was used again. */
 const CLOSED_CONNECTION = ["ECONNRESET", "UND_ERR_SOCKET"];
 
-async function download(url: string, isLastTry = false): Promise<{ type: string; bytes: Buffer }> {
+interface Download {
+  type: string;
+  bytes: Buffer;
+  /** Where the page was found in the end. */
+  address: string;
+}
+
+async function download(url: string, isLastTry = false): Promise<Download> {
   let response: Response;
   const parts: Uint8Array[] = [];
   let size = 0;
@@ -43,18 +52,7 @@ async function download(url: string, isLastTry = false): Promise<{ type: string;
   if (!response.ok) throw new ServiceError(422, `网页返回了错误 ${response.status}`);
   const type = response.headers.get("content-type") ?? "text/html";
   if (!/text|html|xml|json|javascript/i.test(type)) throw new ServiceError(422, `这个网址不是网页（${type}）`);
-  return { type, bytes: Buffer.concat(parts) };
-}
-
-/** Many Chinese pages aren't written in UTF-8, and some say so only in the page itself. */
-function decode(bytes: Buffer, type: string): string {
-  const declared = /charset=["']?([\w-]+)/i;
-  const charset = declared.exec(type)?.[1] ?? declared.exec(bytes.toString("latin1", 0, 4096))?.[1] ?? "utf-8";
-  try {
-    return new TextDecoder(charset).decode(bytes);
-  } catch {
-    return bytes.toString("utf8");
-  }
+  return { type, bytes: Buffer.concat(parts), address: response.url };
 }
 
 /** Reads the page in a thread of its own, since a page can be made so that this takes minutes. */

@@ -101,7 +101,7 @@ test("a search sends what the service knows and gives the model links", async ()
 test("a page is cut to what the model asked for", () => {
   const format = (content: string, maxChars?: number) => formatFetchResults({ ...page, ok: true, content }, maxChars);
   expect(format("x".repeat(1001), 500)).toBe(
-    `# https://a.test/\n\n${"x".repeat(1000)}\n\n[内容过长，已截断至 1000 字符]`,
+    `# https://a.test/\n\n${"x".repeat(1000)}\n\n[内容过长，已截断至 1000 字符。整个网页有 1001 字符，要读更多可以调大 maxChars（最多 80000）]`,
   );
   expect(format("x".repeat(20_000))).not.toContain("已截断");
   expect(format(" ")).toContain("未提取到正文内容。");

@@ -62,7 +62,7 @@ export function buildWebTools(web: OfficialCloudAccess): CustomToolDefinition[] 
         url: Type.String({ description: "HTTP/HTTPS URL to fetch; must not contain a username or password." }),
         prompt: optionalText("Deprecated and ignored: the whole readable page is returned."),
         extractDepth: depth("basic (default) or advanced. Both fetch the same way."),
-        maxChars: optionalNumber("Maximum characters returned to the model. Default 20000."),
+        maxChars: optionalNumber("Maximum characters returned to the model. Default 20000, at most 80000."),
       }),
       async execute(_id, input, signal) {
         const reply = await fetchWebPage(web, {
@@ -115,8 +115,16 @@ export function formatFetchResults({ url, content, truncated }: WebExtractReply,
   if (!text) return `# ${url}\n\n未提取到正文内容。`;
   return [
     `# ${url}`,
-    text.slice(0, limit),
-    ...(text.length > limit ? [`[内容过长，已截断至 ${limit} 字符]`] : []),
+    headOf(text, limit),
+    ...(text.length > limit ? [describeCut(text.length, limit, truncated)] : []),
     ...(truncated ? ["[网页正文已由服务端截断]"] : []),
   ].join("\n\n");
+}
+
+function describeCut(length: number, limit: number, isLonger = false): string {
+  const more =
+    limit < PAGE_LENGTH.max
+      ? `，要读更多可以调大 maxChars（最多 ${PAGE_LENGTH.max}）`
+      : `，maxChars 最多 ${PAGE_LENGTH.max}`;
+  return `[内容过长，已截断至 ${limit} 字符。整个网页${isLonger ? "超过" : "有"} ${length} 字符${more}]`;
 }

@@ -1,0 +1,59 @@
+// How much text the parts of a page hold, by which menus and titles are known.
+import { isElement, type PageElement, type PagePart, textOf } from "./page-tree.ts";
+
+/** Counted in Latin letters. A Chinese one is worth three. */
+export interface Amount {
+  text: number;
+  links: number;
+  /** In links that are longer than the names in a menu. */
+  longLinks: number;
+  linkCount: number;
+  article: number;
+  hasFile: boolean;
+}
+
+const LONG_LINK = 20;
+const FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|ofd|zip|rar|7z|csv|txt|odt|ods)(?:$|[?#\s)）])/i;
+
+const nothing = (): Amount => ({ text: 0, links: 0, longLinks: 0, linkCount: 0, article: 0, hasFile: false });
+
+/** Measures all elements within this one. */
+export function measure(element: PageElement, isInLink = false): void {
+  const isLink = !isInLink && /^(?:a|button)$/.test(element.name);
+  for (const part of element.parts) if (isElement(part)) measure(part, isInLink || isLink);
+  const amount = amountOf(element.parts);
+  if (element.isArticle) amount.article += amountOf(element.parts.filter((part) => !isElement(part))).text;
+  if (isLink && amount.text > 0) {
+    amount.links = amount.text;
+    amount.longLinks = amount.text >= LONG_LINK ? amount.text : 0;
+    amount.linkCount = 1;
+    const { address = "", attributes } = element;
+    amount.hasFile = attributes.download !== undefined || FILE.test(address) || FILE.test(textOf(element));
+  }
+  element.amount = amount;
+}
+
+/** Of parts that have been measured. */
+export function amountOf(parts: readonly PagePart[]): Amount {
+  const sum = nothing();
+  for (const part of parts) {
+    if (!isElement(part)) {
+      sum.text += lettersIn(part);
+      continue;
+    }
+    const { amount = nothing() } = part;
+    for (const key of ["text", "links", "longLinks", "linkCount", "article"] as const) sum[key] += amount[key];
+    sum.hasFile ||= amount.hasFile;
+  }
+  return sum;
+}
+
+export function lettersIn(text: string): number {
+  let letters = 0;
+  for (let index = 0; index < text.length; index++) {
+    const code = text.charCodeAt(index);
+    if (code > 0x2e7f) letters += code === 0x3000 ? 0 : 3;
+    else if (code > 0x20 && code !== 0xa0) letters++;
+  }
+  return letters;
+}

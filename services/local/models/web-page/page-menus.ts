@@ -1,0 +1,60 @@
+// Leaves out the menus of a page: links with short names and hardly anything beside them.
+import { type Amount, amountOf } from "./page-amounts.ts";
+import { readTable } from "./page-table.ts";
+import { isElement, type PageElement, type PagePart, signsOf, textOf } from "./page-tree.ts";
+
+const ROLES = /^(?:navigation|menu|menubar|tablist|toolbar)$/;
+const NAMES = /(?:^|[-_\s])(?:nav|navbar|menu|breadcrumbs?|crumbs?|tabbar|toolbar|share|social)(?:$|[-_\s])/i;
+const PEOPLE = /author|byline|writer|editor|creator|source|meta/i;
+const PEOPLE_TEXT = /^\s*(?:作者|记者|编辑|来源|by\b)/i;
+/** Where the visitor is, and whom the page can be sent to. */
+const PLACE_TEXT = /^\s*(?:.{0,4}位置|分享(?:到|至)?|you are here|share(?: this| on)?)\s*[：:]/i;
+const SHORT_TEXT = 40;
+/** Such as "打印" or "大 中 小". */
+const LONGEST_CONTROL = 12;
+
+export function dropMenus(element: PageElement): void {
+  const { linkCount = 0, article = 0 } = element.amount ?? {};
+  if (linkCount === 0 || (article === 0 && element.name === "table" && readTable(element))) return;
+  const kept: PagePart[] = [];
+  let line: PagePart[] = [];
+  const endLine = () => {
+    if (!isMenu(line, signsOf(element))) kept.push(...line);
+    line = [];
+  };
+  for (const part of element.parts) {
+    if (!isElement(part) || part.place !== "block") {
+      if (!isControl(part)) line.push(part);
+      continue;
+    }
+    endLine();
+    if (!isMenuElement(part)) kept.push(part);
+  }
+  endLine();
+  element.parts = kept;
+  for (const part of kept) if (isElement(part)) dropMenus(part);
+}
+
+function isMenuElement(element: PageElement): boolean {
+  const { article, hasFile, linkCount } = element.amount!;
+  const isNamed = element.name === "nav" || ROLES.test(element.attributes.role ?? "");
+  return (isNamed && article === 0 && !hasFile && linkCount > 0) || isMenu([element], signsOf(element));
+}
+
+function isMenu(parts: readonly PagePart[], signs: string): boolean {
+  const amount = amountOf(parts);
+  const { text, links, linkCount, article, hasFile } = amount;
+  if (article > 0 || hasFile || linkCount === 0 || PEOPLE.test(signs)) return false;
+  if (text - links < SHORT_TEXT && PLACE_TEXT.test(parts.map(textOf).join(""))) return true;
+  return hasShortLinks(amount, NAMES.test(signs)) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
+}
+
+function hasShortLinks({ text, links, longLinks, linkCount }: Amount, isNamed: boolean): boolean {
+  return linkCount >= (isNamed ? 1 : 3) && links >= text * 0.7 && longLinks < links * (isNamed ? 0.6 : 0.3);
+}
+
+function isControl(part: PagePart): boolean {
+  if (!isElement(part) || !part.amount || part.amount.article > 0) return false;
+  const { href = "" } = part.attributes;
+  return /^javascript:(?!\s*(?:void|;|$))/i.test(href) && part.amount.text <= LONGEST_CONTROL;
+}

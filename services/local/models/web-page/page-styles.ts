@@ -1,0 +1,79 @@
+// What a page's own style sheets say about how its texts stand on the screen. Sheets in other files aren't read.
+import type { PageElement } from "./page-tree.ts";
+
+/** A part of a selector, such as "div.note", and whether it must be the parent of the next one. */
+interface Step {
+  name: string;
+  id: string;
+  classes: string[];
+  isParent: boolean;
+}
+
+interface Rule {
+  steps: Step[];
+  style: string;
+}
+
+const LONGEST_SHEETS = 500_000;
+/** Blocks that hold other rules, such as those for printing or for narrow screens. */
+const NESTED = /@[^{};]*\{(?:[^{}]*\{[^{}]*\})*[^{}]*\}/g;
+const USEFUL = /(?:^|[;\s])(?:display|visibility|white-space|float|margin(?:-left|-right)?)\s*:/i;
+
+/** Returns all that the sheets say about an element, the most important last. */
+export function readSheets(sheets: string): (element: PageElement) => string {
+  const byKey = new Map<string, Rule[]>();
+  const plain = sheets
+    .slice(0, LONGEST_SHEETS)
+    .replace(/\/\*[\s\S]*?\*\//g, "")
+    .replace(NESTED, "");
+  for (const [, selectors = "", style = ""] of plain.matchAll(/([^{}]+)\{([^{}]*)\}/g)) {
+    if (!USEFUL.test(style)) continue;
+    for (const selector of selectors.split(",")) {
+      const steps = readSelector(selector.trim());
+      const last = steps?.at(-1);
+      if (!steps || !last) continue;
+      const key = last.id ? `#${last.id}` : last.classes[0] ? `.${last.classes[0]}` : last.name;
+      const rules = byKey.get(key) ?? [];
+      rules.push({ steps, style });
+      byKey.set(key, rules);
+    }
+  }
+  return (element) => {
+    if (byKey.size === 0) return "";
+    const { id = "" } = element.attributes;
+    const keys = [element.name, ...element.classes.map((name) => `.${name}`), `#${id}`];
+    return keys
+      .flatMap((key) => byKey.get(key) ?? [])
+      .filter(({ steps }) => matches(element, steps, steps.length - 1))
+      .map(({ style }) => style)
+      .join(";");
+  };
+}
+
+/** Undefined if it has conditions that can't be told here, such as ":hover". */
+function readSelector(selector: string): Step[] | undefined {
+  if (!/^[\w\-.#\s>]+$/.test(selector)) return undefined;
+  const parts = selector
+    .replace(/\s*>\s*/g, "> ")
+    .split(/\s+/)
+    .filter(Boolean);
+  return parts.map((part) => ({
+    name: /^[\w-]+/.exec(part)?.[0].toLowerCase() ?? "",
+    id: /#([\w-]+)/.exec(part)?.[1] ?? "",
+    classes: Array.from(part.matchAll(/\.([\w-]+)/g), ([, name]) => name!),
+    isParent: part.endsWith(">"),
+  }));
+}
+
+function matches(element: PageElement, steps: readonly Step[], index: number): boolean {
+  const { name, id, classes } = steps[index]!;
+  if ((name && name !== element.name) || (id && id !== element.attributes.id)) return false;
+  if (!classes.every((each) => element.classes.includes(each))) return false;
+  const before = steps[index - 1];
+  if (!before) return true;
+  for (let at = element.parent; at; at = at.parent) {
+    if (matches(at, steps, index - 1)) return true;
+    if (before.isParent) return false;
+  }
+  return false;
+}

@@ -1,0 +1,171 @@
+// A web page's texts as a person would see them, without scripts and hidden parts.
+
+import { addressOf, type PagePlace } from "./page-addresses.ts";
+import type { Amount } from "./page-amounts.ts";
+import { readSheets } from "./page-styles.ts";
+
+export interface PageElement {
+  /** In small letters. */
+  name: string;
+  attributes: Partial<Record<string, string>>;
+  classes: string[];
+  /** Where it leads to, or what it shows. */
+  address?: string;
+  parent?: PageElement;
+  parts: PagePart[];
+  /** Whether it has lines of its own, stands apart from what is beside it, or is a part of the text around it. */
+  place: "block" | "apart" | "inline";
+  /** Whether all that is in it stands apart. */
+  isRow: boolean;
+  keepsSpaces: boolean;
+  /** Whether the texts directly in it belong to the page's article. */
+  isArticle: boolean;
+  amount?: Amount;
+}
+
+export type PagePart = PageElement | string;
+
+/** The members of the library's nodes that are used here. */
+export interface PageNode {
+  nodeType: number;
+  localName: string;
+  data: string;
+  textContent: string;
+  firstChild: PageNode | null;
+  nextSibling: PageNode | null;
+  getAttributeNames(): Iterable<string>;
+  getAttribute(name: string): string | null;
+  setAttribute(name: string, value: string): void;
+  remove(): void;
+  querySelectorAll(selector: string): Iterable<PageNode>;
+}
+
+export const isElement = (part: PagePart | undefined): part is PageElement => typeof part === "object";
+
+export const childElements = (element: PageElement, name?: string): PageElement[] =>
+  element.parts.filter((part) => isElement(part)).filter((child) => !name || child.name === name);
+
+export const textOf = (part: PagePart): string => (isElement(part) ? part.parts.map(textOf).join("") : part);
+
+/** The names by which scripts and sheets know it. */
+export const signsOf = ({ attributes: { id = "", class: names = "" } }: PageElement) => `${id} ${names}`;
+
+/** The first one within this element. */
+export function findElement(
+  element: PageElement,
+  isWanted: (element: PageElement) => boolean,
+): PageElement | undefined {
+  for (const child of childElements(element)) {
+    const found = isWanted(child) ? child : findElement(child, isWanted);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+export const MARK = "text-";
+
+const [ELEMENT, TEXT] = [1, 3];
+const BLOCKS = new Set(
+  "address article aside blockquote body caption center dd details dialog dir div dl dt fieldset figcaption figure footer form h1 h2 h3 h4 h5 h6 header hgroup hr legend li main menu nav ol optgroup p pre search section summary table tbody td tfoot th thead tr ul".split(
+    " ",
+  ),
+);
+const APART = new Set(["button", "input", "label", "option", "select", "textarea"]);
+const SOURCES = new Set(["a", "img", "iframe", "frame", "embed", "object"]);
+const UNSEEN = new Set("canvas datalist head link meta rp script style svg template title".split(" "));
+const NUMBERS_BESIDE_CODE = /gutter|line-?(?:no|num|index)|ln-num|blob-num/i;
+/** Elements within more others than this are read as parts of the last one. */
+const MOST_LEVELS = 400;
+
+/** Each picture and each element with texts gets an attribute of its own: the mark with its place in `elements`. */
+export function readTree(
+  body: PageNode,
+  sheets: string,
+  place: PagePlace,
+): { root: PageElement; elements: PageElement[] } {
+  const styleOf = readSheets(sheets);
+  const root = makeElement("body", {}, undefined);
+  const elements: PageElement[] = [];
+
+  const mark = (node: PageNode, element: PageElement) => {
+    node.setAttribute(`${MARK}${elements.length}`, "");
+    elements.push(element);
+  };
+
+  function read(node: PageNode, holder: PageElement, level: number): void {
+    let isMarked = false;
+    for (let child = node.firstChild, next = child; child; child = next) {
+      next = child.nextSibling;
+      if (child.nodeType === TEXT) {
+        holder.parts.push(child.data);
+        if (!isMarked && child.data.trim()) mark(node, holder);
+        isMarked ||= child.data.trim() !== "";
+      }
+      if (child.nodeType !== ELEMENT || UNSEEN.has(child.localName)) continue;
+      const element = readElement(child, holder);
+      if (element) read(child, level < MOST_LEVELS ? element : holder, level + 1);
+      else child.remove();
+    }
+  }
+
+  /** Undefined if nobody sees it. */
+  function readElement(node: PageNode, parent: PageElement): PageElement | undefined {
+    const attributes: PageElement["attributes"] = {};
+    for (const name of node.getAttributeNames()) attributes[name] = node.getAttribute(name) ?? "";
+    const element = makeElement(node.localName, attributes, parent);
+    const isNumbering = NUMBERS_BESIDE_CODE.test(attributes.class ?? "") && /^[\d\s]*$/.test(node.textContent);
+    if (isHidden(element) || isNumbering || !applyStyle(element, `${styleOf(element)};${attributes.style ?? ""}`))
+      return undefined;
+    if (SOURCES.has(element.name)) element.address = addressOf(element.name, attributes, place);
+    if (element.name === "img") mark(node, element);
+    parent.parts.push(element);
+    return element;
+  }
+
+  read(body, root, 0);
+  return { root, elements };
+}
+
+function makeElement(name: string, attributes: PageElement["attributes"], parent?: PageElement): PageElement {
+  return {
+    name,
+    attributes,
+    classes: attributes.class?.split(/\s+/).filter(Boolean) ?? [],
+    parent,
+    parts: [],
+    place: BLOCKS.has(name) ? "block" : APART.has(name) ? "apart" : "inline",
+    isRow: false,
+    keepsSpaces: parent?.keepsSpaces ?? false,
+    isArticle: false,
+  };
+}
+
+function isHidden({ name, attributes, classes }: PageElement): boolean {
+  if (classes.includes("mw-editsection")) return true;
+  if (attributes.hidden !== undefined || (name === "dialog" && attributes.open === undefined)) return true;
+  // Pictures of formulas are hidden from readers that speak, which get the formula.
+  return attributes["aria-hidden"] === "true" && name !== "img";
+}
+
+/** Returns false if nobody sees the element. */
+function applyStyle(element: PageElement, style: string): boolean {
+  const { parent } = element;
+  if (parent?.isRow && element.place === "inline") element.place = "apart";
+  if (style === ";") return true;
+  const last = (property: string) =>
+    Array.from(style.matchAll(new RegExp(`(?:^|[;\\s])${property}\\s*:\\s*([^;]+)`, "gi")), ([, value]) =>
+      value!.trim(),
+    ).at(-1);
+  const display = last("display") ?? "";
+  if (/^none/.test(display) || /^(?:hidden|collapse)/.test(last("visibility") ?? "")) return false;
+  element.isRow = /flex|grid/.test(display);
+  if (/^(?:block|flex|grid|table$|table-row|list-item|flow-root)/.test(display)) element.place = "block";
+  else if (/^(?:inline-|table-cell)/.test(display)) element.place = "apart";
+  else if (/^inline/.test(display) && element.place === "block") element.place = "apart";
+  const isMoved =
+    /[1-9]/.test(`${last("margin-left")} ${last("margin-right")}`) || /^\S+\s+\S*[1-9]/.test(last("margin") ?? "");
+  if (element.place === "inline" && (isMoved || /^(?:left|right)/.test(last("float") ?? ""))) element.place = "apart";
+  const spaces = last("white-space");
+  if (spaces) element.keepsSpaces = /^(?:pre|break)/.test(spaces);
+  return true;
+}
