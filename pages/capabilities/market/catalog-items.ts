@@ -55,7 +55,7 @@ export function mapSkillCatalogItems(
   }
   return libraryViews.map((library) => {
     const market = skills.find((skill) => skill.package.slug === library.slug);
-    const { name, description = "" } = withCatalogTexts(library, library.origin === "default");
+    const { name, description = "" } = withCatalogTexts(library);
     const own = { name, description };
     const shown = market
       ? { ...listed(market), ...(library.edited && own) }

@@ -27,5 +27,5 @@ async function loadAgentsAndLibrary() {
     pageBridge.agentMarket.listAgents(),
     pageBridge.agentMarket.listLibrary(),
   ]);
-  return { agents, library: library.map((skill) => withCatalogTexts(skill, skill.origin === "default")) };
+  return { agents, library: library.map((skill) => withCatalogTexts(skill)) };
 }

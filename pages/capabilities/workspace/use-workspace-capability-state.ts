@@ -66,7 +66,6 @@ export function useWorkspaceCapabilityState() {
     problem: !data && failure ? getIpcErrorMessage(failure, "请稍后再试") : undefined,
     skills: data?.skills ?? [],
     librarySkills: data?.capabilities.librarySkills ?? [],
-    defaultSkillSlugs: data?.defaultSkillSlugs ?? new Set<string>(),
     skillsDir: data?.skillsDir ?? "",
     mcpServers: data?.mcpServers ?? {},
     /** The error message if the workspace's servers couldn't be loaded. */
@@ -118,14 +117,13 @@ export function useWorkspaceCapabilityState() {
 }
 
 async function loadWorkspace(slug: string) {
-  const [mcp, skills, skillsDir, defaultSlugs, capabilities] = await Promise.all([
+  const [mcp, skills, skillsDir, capabilities] = await Promise.all([
     loadServers(slug),
     pageBridge.getWorkspaceSkills(slug),
     pageBridge.getWorkspaceSkillsDir(slug),
-    pageBridge.getDefaultSkillSlugs(),
     pageBridge.getWorkspaceCapabilities(slug),
   ]);
-  return { ...mcp, skills, skillsDir, defaultSkillSlugs: new Set(defaultSlugs), capabilities };
+  return { ...mcp, skills, skillsDir, capabilities };
 }
 
 /** If the configuration of the servers can't be read, skills and memory are still shown. */

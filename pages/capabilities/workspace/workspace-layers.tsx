@@ -106,7 +106,7 @@ function SkillLayer({ slug = "", capabilities, onClose }: LayerProps & { slug?: 
       <SkillDetailSheet
         skill={skill}
         workspaceSlug={capabilities.workspaceSlug}
-        isBuiltin={capabilities.defaultSkillSlugs.has(slug)}
+        isBuiltin={skill?.isBuiltin}
         updating={capabilities.updatingSkill === slug}
         onOpenChange={onClose}
         onToggle={(enabled) => capabilities.toggleSkill(slug, enabled)}

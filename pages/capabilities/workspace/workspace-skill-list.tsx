@@ -25,7 +25,7 @@ interface WorkspaceSkillListProps {
 }
 
 export function WorkspaceSkillList({ capabilities, query, onOpen }: WorkspaceSkillListProps) {
-  const { skills, librarySkills, defaultSkillSlugs } = capabilities;
+  const { skills, librarySkills } = capabilities;
   if (skills.length + librarySkills.length === 0) {
     const hint = "可以在工作里让Velmora帮你联网查找并安装技能，或从其他项目导入。";
     return <EmptyState icon={<Sparkles />} title="暂无技能" hint={hint} />;
@@ -34,19 +34,18 @@ export function WorkspaceSkillList({ capabilities, query, onOpen }: WorkspaceSki
     matchesQuery(query, name, slug, description, group),
   );
   const library = librarySkills
-    .map((skill) => withCatalogTexts(skill, defaultSkillSlugs.has(skill.slug)))
+    .map((skill) => withCatalogTexts(skill))
     .filter(({ name, slug, description }) => matchesQuery(query, name, slug, description));
   if (found.length + library.length === 0) {
     return <EmptyState icon={<Search />} title="没有匹配的技能" hint="试试更换搜索关键词。" />;
   }
 
-  const isBuiltin = ({ slug }: SkillMeta) => defaultSkillSlugs.has(slug);
   const updates = skills.filter(({ hasUpdate }) => hasUpdate).length;
   const drawCard = (skill: SkillMeta) => (
     <SkillCard
       key={skill.slug}
       skill={skill}
-      isBuiltin={isBuiltin(skill)}
+      isBuiltin={skill.isBuiltin}
       updating={skill.slug === capabilities.updatingSkill}
       onOpen={() => onOpen(skill.slug)}
       onToggle={(enabled) => capabilities.toggleSkill(skill.slug, enabled)}
@@ -59,10 +58,15 @@ export function WorkspaceSkillList({ capabilities, query, onOpen }: WorkspaceSki
       <GroupedSkillSection
         title="我的技能"
         query={query}
-        skills={found.filter((skill) => !isBuiltin(skill))}
+        skills={found.filter(({ isBuiltin }) => !isBuiltin)}
         drawCard={drawCard}
       />
-      <GroupedSkillSection title="Velmora内置" query={query} skills={found.filter(isBuiltin)} drawCard={drawCard} />
+      <GroupedSkillSection
+        title="Velmora内置"
+        query={query}
+        skills={found.filter(({ isBuiltin }) => isBuiltin)}
+        drawCard={drawCard}
+      />
       {library.length > 0 && (
         <LibrarySection workspaceSlug={capabilities.workspaceSlug} skills={library} query={query} />
       )}

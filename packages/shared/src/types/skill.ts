@@ -25,6 +25,8 @@ export interface SkillMeta {
   group?: string;
   icon?: string;
   version?: string;
+  /** True for a skill that came with the program. One of the same name may be the person's own. */
+  isBuiltin?: true;
   importSource?: SkillImportSource;
   /** True if the source has a newer version. Only present on imported skills whose source still exists. */
   hasUpdate?: boolean;

@@ -58,17 +58,18 @@ it("shows folders first, expands them, and keeps files whose folders weren't fou
   ]);
 });
 
-it("calls skills as the skills page does, and edited ones as the person does", () => {
-  const skill = { enabled: true, libraryEnabled: true, description: "Reads and writes .docx files." };
+it("calls skills as the skills page does, and a project's own and edited ones as the person does", () => {
+  const skill = { enabled: true, libraryEnabled: true, isBuiltin: true, description: "Reads and writes .docx files." };
   const librarySkills = [
     { ...skill, slug: "docx", name: "docx" },
     { ...skill, slug: "xlsx", name: "我的表格", edited: true },
   ];
   const items = listSkillItems({
-    skills: [],
+    skills: [{ slug: "pptx", name: "公司模板", enabled: true }],
     librarySkills,
   } as Partial<WorkspaceCapabilities> as WorkspaceCapabilities);
   expect(items.map(({ id, label }) => [id, label])).toEqual([
+    ["pptx", "公司模板"],
     ["docx", "Word 文档"],
     ["xlsx", "我的表格"],
   ]);

@@ -70,6 +70,7 @@ function scanLibrary() {
   const entries = new Map(listLibrarySkills().map((entry) => [entry.slug, entry]));
   return scanSkillsInDir(getSkillLibrarySkillsDir(), true).flatMap((meta: SkillMeta) => {
     const entry = entries.get(meta.slug);
-    return entry ? [[meta, entry] as const] : [];
+    if (!entry) return [];
+    return [[entry.origin === "default" ? { ...meta, isBuiltin: true as const } : meta, entry] as const];
   });
 }

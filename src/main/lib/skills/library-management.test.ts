@@ -43,7 +43,7 @@ test("a folder is imported without its links and hidden files, and only as the p
     warnings: [expect.stringContaining("没有 description")],
   });
   expect([readdirSync(getLibrarySkillDir("weekly")), staged()]).toEqual([["SKILL.md", "a", "a.txt"], []]);
-  await expect(confirm("create", { source_dir })).rejects.toThrow("已有 slug 为「weekly」的技能");
+  await expect(confirm("create", { source_dir })).rejects.toThrow(/「weekly」的技能.*请改 SKILL\.md 里的 name$/);
 });
 
 test("of two imports under way at once, the second finds the slug taken", async () => {

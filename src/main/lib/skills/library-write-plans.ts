@@ -63,7 +63,7 @@ export async function planCreate(args: ToolArguments): Promise<LibrarySkillWrite
     `简介：${describeSummary(source)}`,
   ];
   const recheck = () => {
-    assertSlugFree(slug);
+    assertSlugFree(slug, slug === source.name ? "改 SKILL.md 里的 name" : "换一个目录名");
     assertSkillNameFree(name);
   };
   return checked({ mode: "source_dir", slug, source, lines, recheck });
@@ -175,11 +175,11 @@ function mergeInlineFields(args: ToolArguments, current: LibrarySkillMeta): Skil
   return parseOrExplain(updateLibrarySkillInputSchema, merged, INVALID_CONTENT);
 }
 
-function assertSlugFree(slug: string): void {
+function assertSlugFree(slug: string, wayOut: string): void {
   const taken = findSkill(slug);
   if (!taken) return;
   throw new Error(
-    `技能库里已有 slug 为「${slug}」的技能（名称：${taken.name}），为避免覆盖已拒绝导入。要修改它请先 get_library_skill 取 expected_hash 再 update_library_skill；要另存为新技能请换一个目录名`,
+    `技能库里已有 slug 为「${slug}」的技能（名称：${taken.name}），为避免覆盖已拒绝导入。要修改它请先 get_library_skill 取 expected_hash 再 update_library_skill；要另存为新技能请${wayOut}`,
   );
 }
 

@@ -79,6 +79,13 @@ test("skills are switched off and on and deleted, and half-copied folders aren't
   expect(() => deleteWorkspaceSkill("default", "../other")).toThrow("名称不合法");
 });
 
+test("a project's skill is its own, though one of the program's has its name", () => {
+  const builtin = () => getAllWorkspaceSkills("default").map(({ isBuiltin }) => isBuiltin);
+  expect(builtin()).toEqual([true]);
+  write("../skill-library/migration.json", JSON.stringify({ version: 1, status: "done", installed: [], moves: [] }));
+  expect(builtin()).toEqual([undefined]);
+});
+
 test("skills are imported from other workspaces and renewed from there", async () => {
   expect(getOtherWorkspaceSkills("default").map((group) => group.skills.length)).toEqual([2]);
   const choose = (...slugs: string[]) => slugs.map((skillSlug) => ({ sourceSlug: "other", skillSlug }));

@@ -2,6 +2,7 @@
 // folders are read each time, so that changes by agents and people show at once.
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
 import type { SkillImportSource, SkillMeta } from "@velmora/shared/types/skill.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -9,6 +10,7 @@ import { parseSkillVersion } from "../storage/default-skills.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { isSkillLibraryMigrated } from "./library-state.ts";
 import { hashSkillDir, listSkillFiles, listSkillSlugs } from "./skill-folders.ts";
 import { isNewerVersion } from "./skill-version.ts";
 
@@ -27,11 +29,18 @@ export function ensureSkillsFolder(workspaceSlug: string): string {
 
 /** Active skills come first. */
 export function getAllWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
-  return [...getWorkspaceSkills(workspaceSlug), ...scanSkillsInDir(skillsDir(workspaceSlug, false), false)];
+  return [true, false].flatMap((enabled) => listSkills(workspaceSlug, enabled));
 }
 
 export function getWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
-  return scanSkillsInDir(skillsDir(workspaceSlug, true), true);
+  return listSkills(workspaceSlug, true);
+}
+
+/** Only until the library is used do workspaces have copies of the skills that come with the program. */
+function listSkills(workspaceSlug: string, enabled: boolean): SkillMeta[] {
+  const skills = scanSkillsInDir(skillsDir(workspaceSlug, enabled), enabled);
+  if (isSkillLibraryMigrated()) return skills;
+  return skills.map((skill) => (findDefaultSkill(skill.slug) ? { ...skill, isBuiltin: true } : skill));
 }
 
 /** Skills that can't be read are left out. */
