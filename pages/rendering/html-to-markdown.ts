@@ -19,12 +19,16 @@ export interface HtmlToMarkdownOptions {
   skipMarkdownEscape?: boolean;
   /** For a document that is only stored as this Markdown, so that it has to be the same when it is read again. */
   storedForm?: boolean;
+  /** The signs before the items of a list that isn't within another block. */
+  listMarks?: { bullet: string; dot: string };
 }
+
+const LIST_MARKS = { bullet: "-", dot: "." };
 
 export function htmlToMarkdown(html: string, options: HtmlToMarkdownOptions = {}): string {
   if (!html || html === "<p></p>") return "";
   const { body } = new DOMParser().parseFromString(html, "text/html");
-  const defaults = { paragraphSeparator: "\n\n", skipMarkdownEscape: false, storedForm: false };
+  const defaults = { paragraphSeparator: "\n\n", skipMarkdownEscape: false, storedForm: false, listMarks: LIST_MARKS };
   return writeChildren(body, { ...defaults, ...options }).trim();
 }
 
@@ -198,7 +202,8 @@ export function codeText(code: Element): string {
 
 function writeList(list: Element, options: Options): string {
   const isTaskList = list.getAttribute("data-type") === "taskList";
-  const [dot, bullet] = options.storedForm && needsOtherMarker(list) ? ")*" : ".-";
+  const own = list.parentElement?.tagName === "BODY" ? options.listMarks : LIST_MARKS;
+  const { bullet, dot } = options.storedForm && needsOtherMarker(list) ? { bullet: "*", dot: ")" } : own;
   const items = Array.from(list.children, (item, index) => {
     const marker = list.tagName === "OL" ? `${index + 1}${dot} ` : `${bullet} `;
     const isTask = isTaskList || item.getAttribute("data-type") === "taskItem";

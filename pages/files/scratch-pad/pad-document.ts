@@ -6,7 +6,8 @@ import { DOMSerializer, Fragment, type Node, type Schema } from "@tiptap/pm/mode
 import { common, createLowlight } from "lowlight";
 import { CODE_BLOCK_RULE } from "../../rendering/editor/code-block-node.ts";
 import { createDocumentExtensions } from "../../rendering/editor/document-extensions.ts";
-import { type SourceText, writeWithSource } from "../../rendering/editor/source-text.ts";
+import { keepUnchanged } from "../../rendering/editor/keep-unchanged.ts";
+import { listMarks, type SourceBlock, type SourceText, writeWithSource } from "../../rendering/editor/source-text.ts";
 import { editorHtmlToMarkdown, htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
 import { joinPieces, PASTED_PICTURE, type Pieces } from "../../rules/scratch-pad-patch.ts";
 import type { PadEdit } from "./pad-text.ts";
@@ -22,22 +23,40 @@ export function createPadExtensions(): AnyExtension[] {
 }
 
 export function toEdit(doc: Node, source?: SourceText): Omit<PadEdit, "loaded"> {
-  const write = (...blocks: Node[]) =>
-    withPictures(Fragment.fromArray(blocks), doc.type.schema, (html) => htmlToMarkdown(html, { storedForm: true }));
+  const write = (blocks: Node[], replaced?: string) => {
+    const options = { storedForm: true, listMarks: listMarks(replaced) };
+    return withPictures(Fragment.fromArray(blocks), doc.type.schema, (html) => htmlToMarkdown(html, options));
+  };
   return {
     toHtml: () => joinPieces(withPictures(doc.content, doc.type.schema, (html) => html)),
     toMarkdown() {
       const pictures: string[] = [];
       const name = (pieces: Pieces) =>
-        pieces.map((piece, index) => (index % 2 === 1 ? nameOf(pictures.push(piece) - 1) : piece)).join("");
+        pieces.map((piece, index) => (index % 2 === 1 ? nameOf(findOrAdd(pictures, piece)) : piece)).join("");
+      const read = ({ text }: SourceBlock) => text.split(PASTED_PICTURE);
+      const nameIn = (block: SourceBlock) => {
+        const text = name(once(block, read));
+        return text === block.text ? block : { ...block, text };
+      };
+      const writeOne = (block: Node, replaced?: SourceBlock) => {
+        const old = replaced && nameIn(replaced);
+        const writeAlone = (one: Node) => name(write([one], old?.text));
+        return putBack(keepUnchanged(block, old, writeAlone, source?.references), pictures);
+      };
       const text = writeWithSource(doc, {
         source,
-        write: ([block, ...lists]) => name(lists.length > 0 ? write(block!, ...lists) : once(block!, write)),
-        keep: (block) => name(once(block, ({ text }) => text.split(PASTED_PICTURE))),
+        write: ([block, ...lists], replaced) =>
+          name(lists.length > 0 ? write([block!, ...lists]) : once(block!, (one) => writeOne(one, replaced))),
+        keep: (block) => name(once(block, read)),
       });
       return putBack(text, pictures);
     },
   };
+}
+
+function findOrAdd(pictures: string[], picture: string): number {
+  const index = pictures.indexOf(picture);
+  return index < 0 ? pictures.push(picture) - 1 : index;
 }
 
 /**

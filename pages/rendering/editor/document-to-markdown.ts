@@ -5,10 +5,11 @@ import type * as Tree from "mdast";
 import { gfmToMarkdown } from "mdast-util-gfm";
 import { defaultHandlers, type Handle, type Options, type State, toMarkdown } from "mdast-util-to-markdown";
 import { cjkFriendlyToMarkdown } from "mdast-util-to-markdown-cjk-friendly";
+import { keepPaths, showSigns } from "../markdown/plain-signs.ts";
 import { imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
-import { carryOver } from "./carry-over.ts";
+import { keepUnchanged } from "./keep-unchanged.ts";
 import { markdownToEditorHtml, readFrontMatter } from "./markdown-to-editor-html.ts";
-import { hasContent, isList, readSource, type SourceBlock, type SourceText, writeWithSource } from "./source-text.ts";
+import { hasContent, isList, listMarks, type SourceText, writeWithSource } from "./source-text.ts";
 
 /**
  * The Markdown of each block. The document is written after each typed character, but unchanged blocks are still the
@@ -19,12 +20,11 @@ const written = new WeakMap<Node, string>();
 export function documentToMarkdown(doc: Node, source?: SourceText): string {
   const text = writeWithSource(doc, {
     source,
-    keepsBullets: true,
     write([block, ...lists], replaced) {
       if (lists.length > 0) return write([block!, ...lists], replaced?.text);
       if (!written.has(block!)) {
-        const whole = write([block!], replaced?.text);
-        written.set(block!, replaced ? keepUnchanged(block!, replaced, whole, source?.references) : whole);
+        const writeAlone = (one: Node) => write([one], replaced?.text);
+        written.set(block!, keepUnchanged(block!, replaced, writeAlone, source?.references));
       }
       return written.get(block!)!;
     },
@@ -35,37 +35,21 @@ export function documentToMarkdown(doc: Node, source?: SourceText): string {
 }
 
 /** Writes blocks as Markdown. A list gets the same bullets as the text that it replaces. */
-function write(blocks: Node[], replaced = ""): string {
-  const [, bullet, , mark] = /^ {0,3}(?:([-+*])|(\d+)([.)]))\s/.exec(replaced) ?? [];
-  const bullets = { bullet: bullet ?? "-", bulletOrdered: mark ?? "." } as Pick<Options, "bullet" | "bulletOrdered">;
-  const text = toMarkdown({ type: "root", children: toBlocks(blocks) }, { ...OPTIONS, ...bullets }).replace(/\n$/, "");
-  // The writer escapes every character that could have a meaning. This keeps prices, addresses and names as people
-  // write them if the result is the same.
-  const plain = text.replace(/\\(?=[$:_])/g, "");
+function write(blocks: Node[], replaced?: string): string {
+  const { bullet, dot } = listMarks(replaced);
+  const bullets = { bullet, bulletOrdered: dot } as Pick<Options, "bullet" | "bulletOrdered">;
+  const tree: Tree.Root = { type: "root", children: toBlocks(blocks) };
+  const text = toMarkdown(tree, { ...OPTIONS, ...bullets }).replace(/\n$/, "");
+  if (!text.includes("\\")) return text;
+  // The writer escapes every character that could have a meaning. This keeps prices, addresses, names and paths as
+  // people write them if the result is the same.
+  const handlers = { ...OPTIONS.handlers, text: writePlainPaths };
+  const plain = showSigns(
+    toMarkdown(tree, { ...OPTIONS, ...bullets, handlers })
+      .replace(/\n$/, "")
+      .replace(/\\(?=[$:_])/g, ""),
+  );
   return plain === text || markdownToEditorHtml(plain) !== markdownToEditorHtml(text) ? text : plain;
-}
-
-/** For each changed block of the source, the function that applies edits to its text. */
-const changers = new WeakMap<SourceBlock, ReturnType<typeof carryOver>>();
-
-/** Longer blocks would delay typing. */
-const MAX_KEPT_LENGTH = 50_000;
-
-/** Keeps the block's original text except for the edited part, unless this would change its meaning. */
-function keepUnchanged(
-  block: Node,
-  replaced: SourceBlock,
-  whole: string,
-  references: SourceText["references"],
-): string {
-  const [before] = replaced.nodes;
-  if (!before || whole.length > MAX_KEPT_LENGTH) return whole;
-  if (!changers.has(replaced)) changers.set(replaced, carryOver(replaced.text, write([before], replaced.text)));
-  const texts = changers.get(replaced)!(whole);
-  if (texts[0] === whole) return whole;
-  const read = (markdown: string) => readSource(block.type.schema, markdown, references).doc;
-  const wanted = read(whole);
-  return texts.find((text) => read(text).eq(wanted)) ?? whole;
 }
 
 const html = (value: string): Tree.Html => ({ type: "html", value });
@@ -251,6 +235,9 @@ const writeImage: Handle = (node: Tree.Image, _parent, state) => {
 const writeHtml: Handle = (node: Tree.Html, _parent, state) => inCell(state, node.value);
 const writeCode: Handle = (node, parent, state) => inCell(state, defaultHandlers.inlineCode(node, parent, state));
 
+const writePlainPaths: Handle = (node: Tree.Text, parent, state, info) =>
+  defaultHandlers.text({ ...node, value: keepPaths(node.value) }, parent, state, info);
+
 /** Mail addresses and "www." aren't links in this program. They aren't escaped, so that they are links in others. */
 const gfm = gfmToMarkdown({ tablePipeAlign: false }).extensions!.map((extension) => ({
   ...extension,
@@ -261,6 +248,8 @@ const OPTIONS: Options = {
   rule: "-",
   extensions: [...gfm, cjkFriendlyToMarkdown()],
   unsafe: [
+    // If the first backslash of a path isn't escaped, the others are read as they stand.
+    { character: "\\", before: "\\b[A-Za-z]:", inConstruct: "phrasing" },
     { character: "$", inConstruct: "phrasing", notInConstruct: ["autolink", "destinationLiteral", "destinationRaw"] },
   ],
   handlers: {

@@ -67,6 +67,36 @@ describe("Markdown that is read and written by an editor", () => {
     expect(await page.evaluate((text) => editorTrial.typeBehind(text, "here"), markdown)).toBe(written);
   });
 
+  it.each([
+    ["the rich editor", false],
+    ["the scratch pad", true],
+  ])("keeps all that three edits in %s don't touch letter by letter", async (_where, isInPad) => {
+    const markdown = String.raw`[b]: http://b.example
+# a
+
+* C:\Users\lin\.ssh here ![](data:image/png;base64,AA==)
+* \\nas\_b\.git [b], C:\\c\.d, a_b
+
+1. D:\e~f
+
+
+| a|b |
+|:-:|--|
+| C:\.x | here2 |
+
+[ERROR]: failed
+[c]: http://c.example
+[c]
+
+
+end`;
+    const edit = (text: string, word: string) =>
+      page.evaluate(([all, one, isPad]) => editorTrial.typeBehind(all, one, isPad), [text, word, isInPad] as const);
+    let text = markdown;
+    for (const word of ["here", "here2", "end"]) text = await edit(text, word);
+    expect(text).toBe(markdown.replace("here ", "herex ").replace("here2", "here2x").replace("end", "endx"));
+  });
+
   it("keeps code separate from a list when the paragraph between them is removed", async () => {
     const markdown = "* a\n\nb\n\n    c";
     expect(await page.evaluate((text) => editorTrial.removeBlock(text, 1), markdown)).toBe("* a\n\n```\nc\n```");

@@ -85,12 +85,13 @@ export function* readMarkdownParts(
   }
   const bodyStart = front?.text.length ?? 0;
   const body = text.slice(bodyStart);
-  const lineStarts = [0, ...Array.from(body.matchAll(/\n/g), ({ index }) => index + 1)];
+  const prepared = keepPlainText(body);
+  const lineStarts = findLines(body, prepared);
   const placeOf = (line: number) => bodyStart + (lineStarts[line] ?? body.length);
   const environment: Environment = { ...options };
   const linesOf = (first: number, next: number) => text.slice(placeOf(first), placeOf(next)).replace(/\n\s*$/, "");
 
-  const state = new parser.core.State(keepPlainText(body), parser, environment);
+  const state = new parser.core.State(prepared, parser, environment);
   const [normalize, findBlocks, ...refineBlocks] = parser.core.ruler.getRules("");
   normalize!(state);
   findBlocks!(state);
@@ -118,6 +119,17 @@ export function* readMarkdownParts(
 }
 
 const keepPlainText = (text: string) => changeProse(keepPlainSigns(text, true), (prose) => keepPlainDefinitions(prose));
+
+/** Returns where each prepared line begins in the text. Above some definitions, the prepared text has a line more. */
+function findLines(text: string, prepared: string): number[] {
+  const lines = text.split("\n");
+  let [line, start] = [0, 0];
+  return prepared.split("\n").map(({ length }) => {
+    const place = start;
+    if (length === lines[line]?.length) start += lines[line++]!.length + 1;
+    return place;
+  });
+}
 
 /** Groups the tokens by top-level blocks. `first` is a block's first line, `next` the first line after it. */
 function groupTokens(tokens: Token[]): { first: number; next: number; tokens: Token[] }[] {

@@ -86,18 +86,19 @@ interface Writing {
    */
   write(blocks: Node[], replaced?: SourceBlock): string;
   keep?(block: SourceBlock): string;
-  /** Whether a changed list keeps its bullets. Then it also stays separate from adjacent lists. */
-  keepsBullets?: boolean;
 }
 
-export function writeWithSource(
-  doc: Node,
-  { source = NEW_TEXT, write, keep = ({ text }) => text, keepsBullets = false }: Writing,
-): string {
+/** The signs before a list's items. A changed list keeps them, so that it stays separate from adjacent lists. */
+export function listMarks(text = ""): { bullet: string; dot: string } {
+  const [, bullet = "-", dot = "."] = /^ {0,3}(?:([-+*])|\d+([.)]))\s/.exec(text) ?? [];
+  return { bullet, dot };
+}
+
+export function writeWithSource(doc: Node, { source = NEW_TEXT, write, keep = ({ text }) => text }: Writing): string {
   let text = "";
   let last: Part | undefined;
   const parts = compare(doc.children.filter(hasContent), source.blocks);
-  for (const part of joinLists(parts, keepsBullets ? source : NEW_TEXT)) {
+  for (const part of joinLists(parts, source)) {
     const { nodes, slot, isKept } = part;
     const block = source.blocks[slot!];
     const isInPlace = block && slot === (last ? last.slot! + 1 : 0);

@@ -37,6 +37,8 @@ const read = (markdown: string) => parseEditorHtml(richSchema, markdownToEditorH
 
 type Write = (doc: DocumentNode, source: SourceText) => string;
 
+const writePad: Write = (doc, source) => toEdit(doc, source).toMarkdown().join("");
+
 const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** Returns the old lines between the first and the last difference. */
@@ -93,15 +95,15 @@ globalThis.editorTrial = {
   rewrite: (markdown) => documentToMarkdown(read(markdown)),
   strayChanges: (markdown, count) => [
     ...findStray(richSchema, documentToMarkdown, true, markdown, count),
-    ...findStray(padSchema, (doc, source) => toEdit(doc, source).toMarkdown().join(""), false, markdown, count),
+    ...findStray(padSchema, writePad, false, markdown, count),
   ],
-  typeBehind(markdown, word) {
-    const { doc, source } = readSource(richSchema, markdown);
+  typeBehind(markdown, word, isInPad = false) {
+    const { doc, source } = readSource(isInPad ? padSchema : richSchema, markdown);
     let end = 0;
     doc.descendants(({ text = "" }, place) => {
       if (!end && text.includes(word)) end = place + text.indexOf(word) + word.length;
     });
-    return documentToMarkdown(EditorState.create({ doc }).tr.insertText("x", end).doc, source);
+    return (isInPad ? writePad : documentToMarkdown)(EditorState.create({ doc }).tr.insertText("x", end).doc, source);
   },
   removeBlock(markdown, index) {
     const { doc, source } = readSource(richSchema, markdown);

@@ -32,7 +32,7 @@ declare global {
      */
     strayChanges(markdown: string, count: number): string[];
     /** Types an "x" after this word, and returns the new text. */
-    typeBehind(markdown: string, word: string): string;
+    typeBehind(markdown: string, word: string, isInPad?: boolean): string;
     removeBlock(markdown: string, index: number): string;
     outline(markdown: string): string;
     rawBlocks(markdown: string): string[];

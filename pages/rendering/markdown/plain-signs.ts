@@ -111,12 +111,14 @@ const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)|(?<=\()\*(?=\))/gm;
 /** Names such as "__init__.py". */
 const PYTHON_NAMES = /(?<![\w*])__[a-z][a-z0-9]+(?:_[a-z0-9]+)*__(?!\w)/g;
 const IN_PATH = `[^\\s<>|"'\`\\0${FULL_WIDTH_MARKS}]`;
-/** If the backslashes are doubled, they are already escaped. Names of folders may contain blanks. */
+/** If the first backslash is doubled, the path is already escaped. Names of folders may contain blanks. */
 const WINDOWS_PATHS = new RegExp(
-  `(?<![\\w\\\\])(?:[A-Za-z]:|\\\\\\\\[\\w.-]+(?=\\\\[^\\\\\\s]))\\\\(?!\\\\)${IN_PATH}*` +
+  `(?<![\\w\\\\]|\\b[A-Za-z]:)(?:[A-Za-z]:|\\\\\\\\[\\w.-]+(?=\\\\[^\\\\\\s]))\\\\(?!\\\\)${IN_PATH}*` +
     `(?:(?: (?![\\\\:])(?:(?![\\\\:])${IN_PATH})+){1,3}\\\\${IN_PATH}*)*`,
   "g",
 );
+/** Two backslashes within a path are an escaped one, as most programs write it before a dot. */
+const SIGNS_OF_PATH = /^\\\\|(?<!\\)\\(?!\\)|(?<!\\\\)[*_~](?=[\w.\\])/g;
 const MAY_HOLD_HIDDEN_NAME = new RegExp(`[${SURNAMES}]\\*`);
 const MAY_HOLD_ONE =
   /\*{3}|[A-Za-z)]\*\*\d|[\^-]_|[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
@@ -132,6 +134,10 @@ export function keepPlainSigns(text: string, isFromEditor = false): string {
     ];
     for (const pattern of patterns) kept = hideSigns(kept, pattern);
     kept = kept.replace(LINES_OF_HIDDEN_NAMES, (line) => hideSigns(line, /\*/g));
-    return kept.replace(WINDOWS_PATHS, (path) => hideSigns(path, /\\|[*_~](?=[\w.\\])/g));
+    return keepPaths(kept);
   });
 }
+
+/** Keeps the signs of Windows paths. */
+export const keepPaths = (text: string): string =>
+  text.replace(WINDOWS_PATHS, (path) => hideSigns(path, SIGNS_OF_PATH));

@@ -70,13 +70,13 @@ export function keepPlainDefinitions(text: string, showsUnused = false): string 
     const name = nameOf(label!);
     references.set(name, references.get(name) || Boolean(brackets) || others[index - 1] === "]");
   }
-  let textEnd = -1;
+  let belowText = -1;
   return text.replace(BEGINNING, (piece, marks: string, label: string, address: string, at: number) => {
     const isSure = references.get(nameOf(label));
     const isText = isSure === undefined ? showsUnused && !COMMENT.test(address) : !isSure && !ADDRESS.test(address);
     // Directly below a line of text, it would be no definition any more.
-    if (!isText) return at === textEnd + 1 && !/[^>\s]/.test(marks) ? `${marks.trimEnd()}\n${piece}` : piece;
-    textEnd = at + piece.length;
+    if (!isText) return at === belowText && !/[^>\s]/.test(marks) ? `${marks.trimEnd()}\n${piece}` : piece;
+    belowText = at + piece.length + 1;
     return marks + hideSigns(piece.slice(marks.length), /^\[/);
   });
 }
