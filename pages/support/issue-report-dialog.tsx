@@ -16,7 +16,7 @@ import { useIssueReport } from "./use-issue-report.ts";
 export default function IssueReportDialog({ context }: { context: ReportContext }) {
   const setContext = useSetAtom(issueReportRequestAtom);
   const report = useIssueReport(context);
-  const { tab, draft, list, busy } = report;
+  const { tab, draft, list, busy, texts } = report;
   const formId = useId();
   const close = () => busy || setContext(null);
   return (
@@ -30,7 +30,7 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
           <Bug className="size-9 rounded-lg bg-accent/10 p-2 text-accent" />
           <div>
             <DialogTitle>问题反馈</DialogTitle>
-            <DialogDescription>把遇到的问题记下来。反馈只保存在这台电脑上，需要帮助时请自行发送。</DialogDescription>
+            <DialogDescription>{texts?.purpose ?? "把遇到的问题记下来。"}</DialogDescription>
           </div>
         </header>
         <DialogCloseButton label="关闭问题反馈" disabled={busy} />
@@ -76,12 +76,12 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
               </Button>
               <Button key="submit" type="submit" form={formId} disabled={draft.description.trim() === ""}>
                 {busy && <Spinner />}
-                {busy ? "正在保存…" : "保存反馈"}
+                {busy ? "正在保存…" : (texts?.submit ?? "保存反馈")}
               </Button>
             </>
           ) : (
             <>
-              <span className="text-ink-soft text-xs">反馈只保存在这台电脑上</span>
+              <span className="text-ink-soft text-xs">{texts?.place}</span>
               <Button onClick={close}>完成</Button>
             </>
           )}

@@ -5,6 +5,7 @@ import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { formatIssueReportTime } from "./report-context.ts";
+import type { ReportTexts } from "./report-texts.ts";
 import type { IssueReportModel } from "./use-issue-report.ts";
 
 const PAGE_SIZE = 30;
@@ -17,7 +18,7 @@ const STATUS_COLORS: Record<ReportStatus, string> = {
 };
 
 export function ReportHistory({ report }: { report: IssueReportModel }) {
-  const { list, detail, busy, error, loadList, openDetail } = report;
+  const { list, detail, busy, error, texts, loadList, openDetail } = report;
   const { total, rows, offset } = list;
   return (
     <fieldset disabled={busy} className="flex min-w-0 flex-col gap-2">
@@ -44,7 +45,7 @@ export function ReportHistory({ report }: { report: IssueReportModel }) {
               {formatIssueReportTime(created_at)} · {app_version}
             </small>
           </span>
-          <Status status={status} />
+          <Status status={status} texts={texts} />
         </button>
       ))}
       {total > PAGE_SIZE && (
@@ -68,12 +69,13 @@ export function ReportHistory({ report }: { report: IssueReportModel }) {
           </Button>
         </nav>
       )}
-      {detail && <ReportDetail key={detail.id} report={detail} />}
+      {detail && <ReportDetail key={detail.id} report={detail} texts={texts} />}
     </fieldset>
   );
 }
 
-function ReportDetail({ report: { id, status, description, reply, fixed_version } }: { report: IssueReport }) {
+function ReportDetail({ report, texts }: { report: IssueReport; texts?: ReportTexts }) {
+  const { id, status, description, reply, fixed_version } = report;
   return (
     <section
       ref={bringIntoView}
@@ -82,7 +84,7 @@ function ReportDetail({ report: { id, status, description, reply, fixed_version 
     >
       <header className="flex items-center justify-between">
         <h4 className="font-semibold">反馈状态</h4>
-        <Status status={status} />
+        <Status status={status} texts={texts} />
       </header>
       <p className="text-ink-soft">{description}</p>
       <p className="border-accent border-l-2 pl-3">{reply || "还没有回复。"}</p>
@@ -97,6 +99,7 @@ function bringIntoView(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: "nearest" });
 }
 
-function Status({ status }: { status: ReportStatus }) {
-  return <span className={classNames("shrink-0 text-xs", STATUS_COLORS[status])}>{REPORT_STATUS_LABELS[status]}</span>;
+function Status({ status, texts }: { status: ReportStatus; texts?: ReportTexts }) {
+  const label = (status === "pending" && texts?.pending) || REPORT_STATUS_LABELS[status];
+  return <span className={classNames("shrink-0 text-xs", STATUS_COLORS[status])}>{label}</span>;
 }

@@ -39,6 +39,7 @@ test("a report that couldn't be stored is still there when it is opened again, a
     },
   };
   vi.stubGlobal("pageBridge", { kestrun });
+  vi.stubGlobal("personalAPI", { request: async () => ({ snapshot: { origin: "https://cloud.test" } }) });
 
   const close = await open();
   await act(async () => report.change({ ...report.draft!, description: "点了没反应" }, { isTyping: true }));
@@ -47,6 +48,7 @@ test("a report that couldn't be stored is still there when it is opened again, a
   await close();
   await open();
   expect(report.draft?.description).toBe("点了没反应");
+  expect(report.texts?.place).not.toContain("这台电脑");
   isFull = false;
   await act(async () => vi.advanceTimersByTimeAsync(10_000));
   expect(stored).toMatchObject({ description: "点了没反应" });

@@ -11,6 +11,7 @@ import { useEffect, useState } from "react";
 import { AutoSave } from "../drafts/auto-save.ts";
 import { readFileAsBase64 } from "../rendering/parts/attachment-files.ts";
 import { explainRefusal, getIpcErrorMessage } from "../rules/errors.ts";
+import { type ReportTexts, readReportTexts } from "./report-texts.ts";
 
 export const MOST_SCREENSHOTS = 2;
 export const SCREENSHOT_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/webp"];
@@ -30,6 +31,8 @@ interface ReportView {
   busy: boolean;
   notice: string;
   error: string;
+  /** Absent until it is known where reports go. */
+  texts?: ReportTexts;
 }
 
 const OPENING: ReportView = {
@@ -64,7 +67,13 @@ export function useIssueReport(context: ReportContext) {
   useEffect(() => {
     let isCurrent = true;
     setView(OPENING);
-    void openDraft(context, text).then((opened) => isCurrent && setView({ ...OPENING, ...opened, busy: false }));
+    void openDraft(context, text).then(
+      (opened) => isCurrent && setView(({ texts }) => ({ ...OPENING, texts, ...opened, busy: false })),
+    );
+    readReportTexts().then(
+      (texts) => isCurrent && setView((old) => ({ ...old, texts })),
+      (error) => console.error("[问题反馈] 无法读取服务地址:", error),
+    );
     return () => {
       isCurrent = false;
     };
@@ -126,7 +135,12 @@ export function useIssueReport(context: ReportContext) {
         await store(draft);
         const detail = await reports.submitIssueReport(withChosen(draft));
         text.forget();
-        return { detail, draft: null, tab: "mine", notice: `反馈已保存在这台电脑上，问题编号：${detail.id}` };
+        return {
+          detail,
+          draft: null,
+          tab: "mine",
+          notice: `${view.texts?.submitted ?? "反馈已保存"}，问题编号：${detail.id}`,
+        };
       };
       if (await attempt("反馈没能保存", send, "。草稿已保留，可以重试或导出诊断包。")) await loadList(0);
     },
