@@ -26,7 +26,7 @@ test("a skill of the library has the name from the market until it is edited", (
     { slug: "s-a", name: "raw", enabled: true },
     { slug: "own", name: "自己的", enabled: true },
     // Only its text was edited.
-    { slug: "docx", name: "docx", origin: "default", isBuiltin: true, edited: true, enabled: true },
+    { slug: "docx", name: "docx", origin: "default", edited: true, enabled: true },
   ] as LibrarySkillView[];
   expect(shown(mapSkillCatalogItems(skills, {}, library, "mine"))).toEqual([
     "b | 改过 | 已安装 · 已停用",
