@@ -271,6 +271,16 @@ describe("dingtalk", () => {
     await expect.poll(() => dingtalk.sockets.size).toBe(1);
   });
 
+  test("a question is answered although its picture can't be saved", async () => {
+    await using world = await openBotWorld(reply("接着做"));
+    world.newSession({ title: "旧工作" });
+    const { ask, shown } = await openChat(world, "dingtalk");
+    await ask("/sw 旧");
+    world.server.files.set("a", PICTURE);
+    await answersTo(shown, () => world.server.dingtalk.send(picture("a")));
+    expect(await ask("继续", 3)).toEqual(["⚠️ 1 个附件没能保存，已跳过", WORKING, "接着做"]);
+  });
+
   test("pictures go to a session that was given its project later, and a deleted session isn't shown any more", async () => {
     await using world = await openBotWorld(reply("看到了"));
     const id = world.newSession({ title: "旧工作" });

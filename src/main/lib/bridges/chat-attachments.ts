@@ -1,12 +1,14 @@
 // Pictures and files from a chat: saved into the session's folder, and named to the agent.
 import { writeFileSync } from "node:fs";
 import { basename, extname, join, resolve } from "node:path";
+import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { pictureTypeOfBytes } from "../media/image-content-validation.ts";
 import { numberedName } from "../sessions/dropped-files.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { createBridgeLog } from "./bridge-log.ts";
 import { defuseTags } from "./chat-text.ts";
 
@@ -59,8 +61,35 @@ export function sanitizeFileName(name: string): string {
   return headOf(stem, MAX_STEM_LENGTH) + headOf(extension, MAX_EXTENSION_LENGTH);
 }
 
+/**
+ * Saves them into the session's folder. Those for which this fails, for instance because the disk is full, are left out, and
+ * `tell` says so in the chat: the text that came with them is still a question.
+ */
+export async function saveAttachments(
+  { workspaceId, sessionId }: Pick<BridgeChatBinding, "workspaceId" | "sessionId">,
+  attachments: readonly ReceivedAttachment[],
+  tell: (text: string) => Promise<void>,
+): Promise<BridgeAttachment[]> {
+  const workspace = getAgentWorkspace(workspaceId);
+  const saved = attachments.flatMap((attachment) => {
+    try {
+      if (!workspace) throw new Error("找不到这项工作所在的项目");
+      return [saveAttachment(workspace.slug, sessionId, attachment)];
+    } catch (error) {
+      log.error("保存附件失败:", error);
+      return [];
+    }
+  });
+  const lost = attachments.length - saved.length;
+  if (lost > 0) {
+    const notice = `⚠️ ${lost} 个附件没能保存，已跳过`;
+    await tell(notice).catch((error) => log.error("发送提示失败:", error));
+  }
+  return saved;
+}
+
 /** If the name is taken, the new file gets a number. */
-export function saveAttachmentToSession(
+function saveAttachment(
   workspaceSlug: string,
   sessionId: string,
   { kind, name, data }: ReceivedAttachment,

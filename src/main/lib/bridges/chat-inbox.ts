@@ -1,12 +1,6 @@
 // Receives the messages of a DingTalk or WeChat bot: a command is answered, any other text starts a run. Phones send a
 // picture and its text as two messages, so attachments wait here for a text that the agent can take.
-import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
-import {
-  countAttachments,
-  type ReceivedAttachment,
-  saveAttachmentToSession,
-  sortAttachments,
-} from "./chat-attachments.ts";
+import { countAttachments, type ReceivedAttachment, saveAttachments, sortAttachments } from "./chat-attachments.ts";
 import { isCommand } from "./command-lookups.ts";
 import { PendingAttachments } from "./pending-attachments.ts";
 import { ensureBinding, NO_CHANNEL, type TextBot, type TextMessage } from "./text-chats.ts";
@@ -58,11 +52,6 @@ export class ChatInbox {
     if (this.runs.isActive(chatId)) return keepFor(`❌ 上一条消息仍在处理中，${this.#noun}已暂存，请稍候再试`);
     const binding = ensureBinding(this.#bot, chatId);
     if (!binding) return keepFor(NO_CHANNEL);
-    const workspace = getAgentWorkspace(binding.workspaceId);
-    if (!workspace) return reply(`⚠️ 当前未设置项目，无法保存${this.#noun}`);
-    const saved = attachments.map((attachment) =>
-      saveAttachmentToSession(workspace.slug, binding.sessionId, attachment),
-    );
-    await this.runs.start(message, saved);
+    await this.runs.start(message, await saveAttachments(binding, attachments, reply));
   }
 }

@@ -1,18 +1,16 @@
 // Starts runs for the messages of a bot's chats. Messages that come shortly after each other are one run. Those that
 // come during a run are for the next one.
-import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import {
   buildAttachedFilesBlock,
   LOOK_AT_FILES,
   type ReceivedAttachment,
-  saveAttachmentToSession,
+  saveAttachments,
   sortAttachments,
 } from "../bridges/chat-attachments.ts";
 import { describeWaiting, runForChat } from "../bridges/chat-run.ts";
 import { toOneLine } from "../bridges/chat-text.ts";
 import { type ChatWait, type OpenWait, readStoredEnd, untilRunEnds } from "../bridges/chat-waits.ts";
 import { isAllowedSender } from "../bridges/sender-gate.ts";
-import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildPiFeishuChatHistoryTool, fetchChatHistory, formatChatHistoryContext } from "./chat-history.ts";
 import { ensureChatBinding } from "./chat-sessions.ts";
 import { type FeishuContext, type FeishuMessageContext, log, resolveDefaults } from "./feishu-context.ts";
@@ -186,7 +184,9 @@ export class ChatRuns {
     if (!binding) return;
     const { sessionId } = binding;
     const isGroup = chatType === "group";
-    const attachedFilesBlock = this.#saveAttachments(binding, queued.attachments);
+    const saved = await saveAttachments(binding, queued.attachments, async (text) => {
+      void context.messenger.answer(chatId, text);
+    });
     const place = { chatId, replyToMessageId: isGroup ? messageId : undefined, cardId: wait?.cardId };
     const output = new RunOutput(context, { sessionId, isAnswerOwed: true, wait }, place);
     this.#outputs.set(output, wait);
@@ -210,7 +210,7 @@ export class ChatRuns {
           userText,
           context: queued.message,
           quoted,
-          attachedFilesBlock,
+          attachedFilesBlock: buildAttachedFilesBlock(saved),
           groupExtraBlock,
         }),
         channelId: channelId || defaults.channelId || "",
@@ -240,23 +240,6 @@ export class ChatRuns {
       await output.end({ status: "failed", error: "消息处理失败，请重试。" });
       this.#outputs.delete(output);
     }
-  }
-
-  /** Attachments that can't be saved are left out, and the chat is told. */
-  #saveAttachments(binding: FeishuChatBinding, attachments: readonly ReceivedAttachment[]): string {
-    const workspace = getAgentWorkspace(binding.workspaceId);
-    const saved = attachments.flatMap((attachment) => {
-      try {
-        if (!workspace) throw new Error("找不到这项工作所在的项目");
-        return [saveAttachmentToSession(workspace.slug, binding.sessionId, attachment)];
-      } catch (error) {
-        log.error("保存附件失败:", error);
-        return [];
-      }
-    });
-    const lost = attachments.length - saved.length;
-    if (lost > 0) void this.#context.messenger.answer(binding.chatId, `⚠️ ${lost} 个附件没能保存，已跳过`);
-    return buildAttachedFilesBlock(saved);
   }
 
   async #fetchQuotedMessage(messageId: string | undefined): Promise<FeishuQuotedMessage | undefined> {
