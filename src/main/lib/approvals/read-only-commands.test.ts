@@ -47,6 +47,7 @@ const LOOKING = [
   "cloc --vcs=git --json .; ffprobe -v error -of json a; man -k b; bat -n c; jobs -l; export PAGER=cat; sar -w",
   'man -P cat ls; export PATH="$HOME/.cargo/bin:/usr/local/go/bin:$PATH"; go version',
   "terraform plan; aws ec2 describe-instances; gcloud compute instances list; gh api repos/a/b/pulls; helm list -A",
+  "fd -Hx wc -l; fd -tx; kubectl get pods -o yaml; pip install --dry-run --report - a; gradle -p app tasks --all",
   "sometool --version; python -m pip list; perl -ne 'print if /a/' b; redis-cli keys 'a*'",
 ];
 
@@ -200,6 +201,15 @@ const WRITING = [
   "rsync -n -e ./a b host:",
   "rsync -ne./a b host:",
   "pandoc --filter=./a b.md",
+  "conda env export -f a.yml",
+  "kustomize build -o a.yml",
+  "fd -Hx rm",
+  "fd -xrm",
+  "eslint --cache",
+  "gradle tasks clean",
+  "rsync -n --log-file=a b c",
+  "mvn dependency:tree -DoutputFile=a",
+  "pip list --log a",
   "git --exec-path=. ls-remote https://example.com",
   "GIT_CONFIG_COUNT=1 GIT_CONFIG_KEY_0=core.fsmonitor GIT_CONFIG_VALUE_0=./a git status",
 ];

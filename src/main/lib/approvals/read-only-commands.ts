@@ -2,8 +2,8 @@
 // known to read (`reading-programs.ts`). If in doubt, it is refused: the agent is told why, and has other tools for
 // reading.
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
-import type { Arguments } from "./reading-calls.ts";
-import { NAMES_PROGRAM, READING_PROGRAMS, type ReadingRule, tellsOfItself } from "./reading-programs.ts";
+import { type Arguments, has } from "./reading-calls.ts";
+import { NAMES_PROGRAM, READING_PROGRAMS, type ReadingRule, tellsOfItself, WRITES_FILE } from "./reading-programs.ts";
 import { splitShellCommands } from "./shell-commands.ts";
 
 /** Folders whose programs are those that their names say: of the system, and of a project's packages. */
@@ -84,15 +84,18 @@ function reads(words: Arguments): boolean {
   const script = scriptOfShell(name, args);
   if (script !== undefined) return isReadOnlyCommand(script);
   if (name === "find") return findReads(args);
-  if (name === "fd" || name === "fdfind") return findReads(args, /^(?:-[xX]|--exec(?:-batch)?)$/);
+  if (name === "fd" || name === "fdfind") {
+    // The program may be in the same word, as in "-xrm".
+    return !has(args, /^-[HIusigFalLp01q]*[xX]./) && findReads(args, /^(?:-[HIusigFalLp01q]*[xX]|--exec(?:-batch)?)$/);
+  }
   const rule = READING_PROGRAMS.get(name);
   if (rule) return tellsOfItself(args) || follows(rule, args);
   return /^[\w.+-]+$/.test(name) && args.length === 1 && /^--(?:version|help)$/.test(args[0]!);
 }
 
 function follows(rule: ReadingRule, args: Arguments): boolean {
-  const { never, needs, most, valued = NONE, judge } = rule;
-  if (never && args.some((arg) => never.test(arg))) return false;
+  const { never, neverAs, needs, most, valued = NONE, judge } = rule;
+  if (args.some((arg) => WRITES_FILE.test(arg) || never?.test(arg)) || neverAs?.test(args.join(" "))) return false;
   if (needs && !args.some((arg) => needs.test(arg))) return false;
   const operands = args.filter((arg, index) => !/^-./.test(arg) && !valued.test(args[index - 1] ?? ""));
   if (most !== undefined && operands.length > most) return false;

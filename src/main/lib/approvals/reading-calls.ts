@@ -42,7 +42,7 @@ const AWS_LOOKS =
 /** The verb is the second word, after the service. */
 export function awsReads(args: Arguments): boolean {
   const [, verb = ""] = take(args, /^--(?:profile|region|output|query|endpoint-url)$/).rest;
-  return AWS_LOOKS.test(verb) && verb !== "get-object";
+  return AWS_LOOKS.test(verb) && !/^get-(?:object(?:-torrent)?|export|sdk|job-output|media)$/.test(verb);
 }
 
 /** The verbs of other programs that manage a cloud. */
@@ -104,7 +104,7 @@ export function curlReads(args: Arguments): boolean {
     // With "--get", data becomes part of the address.
     if (/^--(?:data|json|form|upload-file)/.test(arg))
       return arg.startsWith("--data") && has(args, /^(?:-\w*G|--get)$/);
-    if (/^--(?:remote-name|config|quote|output-dir|create-dirs)/.test(arg)) return false;
+    if (/^--(?:remote-name|config|quote|output-dir|create-dirs|etag-save|hsts|alt-svc|libcurl)/.test(arg)) return false;
     if (!/^-[^-]/.test(arg)) return true;
     for (let at = 1; at < arg.length; at++) {
       const letter = arg[at]!;

@@ -24,6 +24,8 @@ import { awkOnlyReads, javaScriptOnlyReads, perlOnlyReads, pythonOnlyReads, sedO
 export interface ReadingRule {
   /** None of the arguments may match. */
   never?: RegExp;
+  /** The arguments as one line may not match: for options that only write behind some subcommands. */
+  neverAs?: RegExp;
   /** One of the arguments must match. */
   needs?: RegExp;
   /** How many arguments may be something other than options. */
@@ -51,6 +53,10 @@ const TOOL_FOLDER = String.raw`(?:\/(?:usr|opt)|(?:~|\$\{?HOME\}?)\/(?:\.\w[\w-]
 export const NAMES_PROGRAM = new RegExp(
   String.raw`^(?!PATH=(?:(?:\$\{?PATH\}?|${TOOL_FOLDER})(?::|$))+$)(?:\w*PAGER|GIT_(?:\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:CONFIG|EXEC|PROXY)\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more|1|\/dev\/null)?$)`,
 );
+
+/** Options that write a file, whatever the program. Shorter names, such as "-o", often stand for a format. */
+export const WRITES_FILE =
+  /^--?(?:(?:out(?:put)?|log|report|dump|save)[-_]?(?:file(?:name)?|dir(?:ectory)?|path)|junit-?xml|in-?place|fix|write)(?:$|=(?!-$|\/dev\/))/i;
 
 /** The program is only asked for its version or its help. */
 export const tellsOfItself = (args: Arguments) =>
@@ -125,7 +131,7 @@ const RULES: Record<string, ReadingRule> = {
   rename: { needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run)$/ },
   rsync: {
     needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run|--list-only)$/,
-    never: /^(?:--rsync-p|-[a-df-zA-Z]*e.)/,
+    never: /^(?:--(?:rsync-p|(?:only-)?write-b)|-[a-df-zA-Z]*e.)/,
     judge: (args) =>
       take(args, /^(?:-[a-zA-Z]*e|--rsh)$/).values.every((shell) => /^ssh(?: -(?:p ?\d+|i ?\S+))*$/.test(shell)),
   },
@@ -199,7 +205,7 @@ const RULES: Record<string, ReadingRule> = {
   sensors: { never: /^(?:-s|--set)$/ },
   "neofetch fastfetch": { never: /^--(?:gen-)?config/ },
   dmesg: { never: /^(?:-[a-zA-Z]*[cCDEn]|--(?:clear|read-clear|console.*))$/ },
-  journalctl: { never: /^--(?:vacuum|rotate|flush|relinquish|update-catalog|setup-keys)/ },
+  journalctl: { never: /^--(?:cursor-file|vacuum|rotate|flush|relinquish|update-catalog|setup-keys)/ },
   systemctl: {
     reads:
       "! status show cat list-units list-unit-files list-timers list-sockets list-dependencies list-jobs list-machines is-active is-enabled is-failed is-system-running get-default show-environment help",
@@ -227,10 +233,11 @@ const RULES: Record<string, ReadingRule> = {
   "iwconfig arp ipcs": { most: 1, never: /^-[sdfrRD]$/ },
   route: { reads: "! get print PRINT" },
   fuser: { never: /^(?:-\w*k|--kill)/ },
-  ss: { never: /^(?:-\w*K|--kill)/ },
+  ss: { never: /^(?:-\w*[KD]|--(?:kill|diag))/ },
   nmap: { never: /^-o[NXGAS]/ },
   "nvidia-smi": {
-    never: /^(?:-(?:r|pl|pm|ac|rac|e|p|c|mig|[lr][gm]c)|--(?:gpu-reset|power-limit|persistence-mode|compute-mode).*)$/,
+    never:
+      /^(?:-(?:r|f|pl|pm|ac|rac|e|p|c|mig|[lr][gm]c)|--(?:filename|gpu-reset|power-limit|persistence-mode|compute-mode).*)$/,
   },
   ipconfig: { never: /^\/{1,2}(?:release|renew|flushdns|registerdns|setclassid)/i, most: 2 },
   "iptables ip6tables": { needs: /^(?:-\w*[LS]\w*|--list.*)$/, never: /^-\w*[AIDFXPNZ]/ },
@@ -274,8 +281,13 @@ const RULES: Record<string, ReadingRule> = {
   keytool: { needs: /^-(?:list|printcert)$/ },
   certbot: { reads: "certificates" },
   curl: { judge: curlReads },
-  wget: { needs: /^(?:--spider|-\w*O-|-|\/dev\/null)$/, never: /^--(?:post|method|body|output-file|save)/ },
-  "http https xh xhs": { never: /^(?:POST|PUT|PATCH|DELETE)$|^[\w-]+:?=|^(?:-[od]|--(?:output|download|form))/ },
+  wget: {
+    needs: /^(?:--spider|-\w*O-|-|\/dev\/null)$/,
+    never: /^(?:-[qSNxcn]*[oa]|--(?:post|method|body|append-output|save|warc))/,
+  },
+  "http https xh xhs": {
+    never: /^(?:POST|PUT|PATCH|DELETE)$|^[\w-]+:?=|^(?:-[od]|--(?:output|download|form|session(?!-read)))/,
+  },
   grpcurl: { needs: /^(?:list|describe)$/ },
   "reg schtasks sc net winget choco scoop": { judge: ([command = ""]) => WINDOWS_LOOKS.test(command) },
   icacls: { most: 1 },
@@ -297,7 +309,7 @@ const RULES: Record<string, ReadingRule> = {
     valued: GIT_VALUED,
     // Settings behind "-c" can name programs, and so can some options, which may be shortened.
     never: new RegExp(
-      String.raw`^(?:--(?:outp|ext(?!ended)|lost|op|upl|exe|config-e|rece)|-O.|(?:${GIT_PROGRAMS})\.\S+=(?!(?:cat|less|true|false|\d*)$))`,
+      String.raw`^(?:--(?:outp|export-m|ext(?!ended)|lost|op|upl|exe|config-e|rece)|-O.|(?:${GIT_PROGRAMS})\.\S+=(?!(?:cat|less|true|false|\d*)$))`,
     ),
     judge: gitReads,
   },
@@ -390,6 +402,7 @@ const RULES: Record<string, ReadingRule> = {
   "pip pip3": {
     reads: "list show freeze check inspect debug help config/list|get|debug index/versions cache/list|info|dir",
     rehearses: "install",
+    neverAs: /--(?:log|report)[= ](?!-(?: |$))/,
   },
   uv: { reads: "tree version! pip/list|show|freeze|tree|check python/list|find|dir cache/dir tool/list|dir help" },
   poetry: {
@@ -399,11 +412,13 @@ const RULES: Record<string, ReadingRule> = {
   pipenv: { reads: "graph check verify scripts", judge: (args) => has(args, /^--(?:where|venv|py|envs|support)$/) },
   pdm: { reads: "list show info search outdated" },
   "conda mamba micromamba": {
-    reads: "list info search env/list|export compare doctor",
+    reads: "list info search env/list|export export compare doctor",
     rehearses: "install create update remove",
+    neverAs: /\bexport\b.* (?:-f|--file)/,
   },
   gem: {
     reads: "list info search environment env contents dependency outdated which specification query help sources!",
+    neverAs: /^sources .*-(?:[acru]\b|-(?:add|append|prepend|remove|clear|update))/,
   },
   bundle: {
     reads: "list show info outdated check platform config! config/list|get env doctor licenses help version",
@@ -416,7 +431,7 @@ const RULES: Record<string, ReadingRule> = {
     valued: /^(?:-d|--working-dir)$/,
   },
   cargo: {
-    reads: "tree metadata search info version locate-project pkgid read-manifest help audit outdated deny/check|list",
+    reads: "tree metadata search info version locate-project pkgid read-manifest help audit! outdated deny/check|list",
     judge: (args) => args[0] === "--list" || /^(?:fmt .*--check|install --list)/.test(args.join(" ")),
     rehearses: "publish update clean",
     valued: /^(?:--manifest-path|--color|-C)$/,
@@ -425,7 +440,7 @@ const RULES: Record<string, ReadingRule> = {
   "rustc gcc g++ cc c++ clang clang++": { judge: (args) => has(args, /^(?:--print|--explain|-print-|-dump|--print=)/) },
   go: {
     reads: "version list vet doc help mod/graph|why|verify tool!",
-    never: /^--?vettool/,
+    never: /^--?(?:vettool|mod=mod)/,
     judge: (args) => args[0] === "env" && !has(args, /^-[wu]$/),
   },
   dotnet: {
@@ -437,21 +452,29 @@ const RULES: Record<string, ReadingRule> = {
       has(args, /^(?:--?version|-XshowSettings.*|-XX:\+PrintFlagsFinal|--list-modules)$/) &&
       args.filter(isOperand).length === 0,
   },
-  "jps jstack jmap jstat jinfo jcmd javap": { never: /^-(?:dump|flag)/ },
+  "jps jstack jmap jstat jinfo jcmd javap": { never: /^(?:-(?:dump|flag)|GC\.heap_dump|JFR\.|VM\.set)/ },
   "mvn mvnw": {
     judge: (args) =>
       args.length > 0 &&
       args.every((arg) =>
         /^-|^(?:dependency:(?:tree|list|analyze.*|resolve)|help:[\w-]+|versions:display-[\w-]+)$/.test(arg),
       ),
+    never: /^(?:-Doutput|-l$)/i,
   },
   "gradle gradlew": {
-    reads: "dependencies tasks projects properties dependencyInsight help buildEnvironment components javaToolchains",
     judge: (args) =>
       args.length > 0 &&
-      args.filter(isOperand).every((task) => /:(?:dependencies|tasks|properties|dependencyInsight)$/.test(task)),
+      take(args, /^(?:-[pbcIPDg]|--(?:configuration|dependency|task|group|project-dir|console))$/).rest.every((task) =>
+        /^(?:.*:)?(?:dependencies|tasks|projects|properties|dependencyInsight|help|buildEnvironment|components|javaToolchains|outgoingVariants)$/.test(
+          task,
+        ),
+      ),
+    never: /^--(?:write-|update-locks|stop)/,
   },
-  flutter: { reads: "doctor devices emulators! pub/deps|outdated config! channel! analyze" },
+  flutter: {
+    reads: "doctor devices emulators! pub/deps|outdated config! channel! analyze",
+    neverAs: /^config --(?!list)/,
+  },
   dart: { reads: "info pub/deps|outdated analyze" },
   swift: { reads: "package/describe|show-dependencies|dump-package" },
   pod: { reads: "list outdated search env" },
@@ -459,6 +482,7 @@ const RULES: Record<string, ReadingRule> = {
   "pyenv rbenv nodenv asdf mise volta sdk jenv goenv tfenv": {
     reads:
       "! versions version which whence root list ls current where doctor info plugin/list plugins! prefix commands global! local! help",
+    never: /^--unset$/,
   },
   direnv: { reads: "status" },
   "brew port": {
@@ -490,30 +514,36 @@ const RULES: Record<string, ReadingRule> = {
   // --- Checks that change nothing
   "tsc vue-tsc": {
     needs: /^--(?:noEmit|showConfig|listFilesOnly)$/i,
-    never: /^(?:--(?:init|watch|outDir|build)|-[wb])$/,
+    never: /^(?:--(?:init|watch|outDir|build|incremental|tsBuildInfoFile|generate.*)|-[wb])$/i,
   },
-  prettier: { never: /^(?:-w|--write)$/ },
-  "eslint stylelint xo oxlint knip markdownlint golint htmlhint": {
-    never: /^(?:-[oO]|--(?:fix(?!-dry).*|write|init|output-file.*))$/,
+  prettier: { never: /^(?:-\w*w|--cache.*)$/ },
+  markdownlint: { never: /^-[of]$/ },
+  jsonlint: { never: /^-i$/ },
+  "eslint stylelint xo oxlint knip golint htmlhint": {
+    never: /^(?:-[oO]|--(?:fix(?!-dry).*|init|cache.*|suppress-.*|prune-.*))$/,
   },
   "license-checker": { never: /^--(?:out|files)/ },
   "cost-of-modules": { needs: /^--no-install$/ },
-  [`shellcheck hadolint yamllint actionlint flake8 pylint pyright mypy pycodestyle pydocstyle bandit vulture jsonlint
-    markdownlint-cli2 cspell kubeval kubeconform kube-score checkov tflint depcheck attw publint pip-audit staticcheck
-    phpstan phpcs radon browserslist`]: { never: /^--(?:fix|install-types|write|in-place|update|output-file)/ },
+  [`shellcheck hadolint yamllint actionlint flake8 pyright mypy pycodestyle pydocstyle vulture
+    markdownlint-cli2 cspell kubeval kubeconform kube-score checkov tflint depcheck attw publint staticcheck
+    phpstan phpcs radon browserslist`]: {
+    never:
+      /^--?(?:fix|install-types|write|create|in-place|update|output-file|init|cache(?!-dir=\/dev)|generate-b|[\w-]+-report$|report-\w+=)/,
+  },
+  "bandit pylint pip-audit": { never: /^(?:-o|--output(?:$|=)|--fix)/ },
   biome: { reads: "check lint ci format explain rage search version", never: /^--(?:write|fix|apply.*|unsafe)$/ },
   ruff: {
     reads: "check rule config linter version help",
-    never: /^--(?:fix.*|unsafe-fixes|add-noqa|watch|output-file.*)$/,
+    never: /^(?:-o|--(?:fix.*|unsafe-fixes|add-noqa|watch))$/,
     judge: (args) => args[0] === "format" && has(args, /^--(?:check|diff)$/),
   },
   "black isort rustfmt autopep8 yapf": { needs: /^(?:--(?:check|check-only|diff)|-d)$/, never: /^(?:-i|--in-place)$/ },
   "gofmt goimports shfmt clang-format": { never: /^-(?:w|i|-write)$/ },
-  "golangci-lint": { reads: "run linters version help config/path|verify", never: /^--fix$/ },
-  rubocop: { never: /^(?:-[aA]|-x|--(?:auto.*|fix.*|regenerate.*|auto-gen-config))$/ },
-  "madge dependency-cruiser depcruise": { never: /^(?:-i|--image|-f|--output-to)$/ },
+  "golangci-lint": { reads: "run linters version help config/path|verify", never: /^--output\.\w+\.path(?!=std)/ },
+  rubocop: { never: /^(?:-[aAxo]|--(?:auto.*|fix.*|regenerate.*|auto-gen-config|init|out|server))$/ },
+  "madge dependency-cruiser depcruise": { never: /^(?:-i|--image|-f|--output-to|--init)$/ },
   "ncu npm-check-updates": { never: /^(?:-\w*u\w*|--upgrade|-i|--interactive)$/ },
-  "trivy semgrep gitleaks": { never: /^(?:-o|--(?:output|autofix|report-path).*)$/ },
+  "trivy semgrep gitleaks": { never: /^(?:-[or]|--(?:output|autofix).*)$/ },
   haproxy: { needs: /^-c$/ },
   "nginx httpd apachectl apache2ctl sshd postfix promtool": {
     needs: /^(?:-[tTvVSM]|configtest|check)$/,
@@ -536,10 +566,11 @@ const RULES: Record<string, ReadingRule> = {
       compose/ps|logs|config|ls|images|top|port|version|events|stats|volumes stack/ls|ps|services service/ls|ps|inspect|logs
       node/ls|ps|inspect secret/ls|inspect config/ls|inspect plugin/ls|inspect pod/ps|ls|inspect|logs scout/cves|quickview help`,
     valued: /^(?:-[Hclfp]|--(?:host|context|config|log-level|file|project-name|profile|env-file|project-directory))$/,
-    never: /^--output\b/,
+    never: /^(?:-o$|--output\b)/,
   },
   "docker-compose podman-compose": {
     reads: "ps logs config ls images top port version events",
+    never: /^(?:-o$|--output\b)/,
     valued: /^(?:-[fp]|--(?:file|project-name|profile|env-file))$/,
   },
   "kubectl oc k": {
@@ -548,10 +579,10 @@ const RULES: Record<string, ReadingRule> = {
       status whoami projects`,
     rehearses: "apply create delete run expose scale patch replace set label annotate",
     valued: /^(?:-[ns]|--(?:namespace|context|kubeconfig|cluster|user|server))$/,
-    never: /^--output-directory/,
+    neverAs: /\bkustomize\b.* (?:-o|--output)/,
   },
   "kubectx kubens": { judge: (args) => args.length === 0 || args[0] === "-c" },
-  kustomize: { reads: "build version" },
+  kustomize: { reads: "build version", never: /^(?:-o|--output)/ },
   "minikube kind k3d": {
     reads: "status ip get profile/list service/list addons/list logs version cluster/list node/list",
   },
@@ -560,7 +591,7 @@ const RULES: Record<string, ReadingRule> = {
       "list ls status get history show inspect search template version env lint diff verify repo/list|ls dependency/list dep/list plugin/list",
     rehearses: "install upgrade uninstall rollback",
     valued: /^(?:-n|--(?:namespace|kube-context|kubeconfig))$/,
-    never: /^--output-dir/,
+    never: /^--post-renderer/,
   },
   "argocd flux istioctl linkerd": {
     reads:
@@ -572,8 +603,11 @@ const RULES: Record<string, ReadingRule> = {
     never: /^-{1,2}(?:out|generate-config-out)\b/,
     judge: (args) => args[0] === "fmt" && has(args, /^-{1,2}check$/),
   },
-  pulumi: { reads: "stack! stack/ls|output|history|graph config! config/get preview whoami about logs version" },
-  ansible: { needs: /^(?:--list-hosts|ping|setup)$/, never: /^(?:-a|--args)$/ },
+  pulumi: {
+    reads: "stack! stack/ls|output|history|graph config! config/get preview whoami about logs version",
+    never: /^--save-plan/,
+  },
+  ansible: { needs: /^(?:--list-hosts|ping|setup)$/, never: /^(?:-[at]|--(?:args|tree))$/ },
   "ansible-playbook": { needs: /^--(?:check|syntax-check|list-(?:tasks|hosts|tags)|version)$/ },
   "ansible-inventory ansible-doc ansible-lint": { never: /^--(?:output|fix|write).*$/ },
   "ansible-config ansible-galaxy": { reads: "list dump view info search collection/list role/list" },
@@ -617,7 +651,8 @@ const RULES: Record<string, ReadingRule> = {
   "mysqladmin pg_isready pg_controldata": {
     never: /^(?:create|drop|shutdown|kill|flush.*|password|refresh|reload|start.*|stop.*)$/,
   },
-  "pg_dump mysqldump": { never: /^(?:-[fr]|--(?:file|result-file|tab))/ },
+  pg_dump: { never: /^(?:-f|--file)/ },
+  mysqldump: { never: /^(?:-[rT]|--(?:result-file|tab))/ },
   "clickhouse-client clickhouse cqlsh sqlcmd": { judge: runsSql(/^(?:-[qeQ]|--(?:query|execute))$/) },
   bq: { reads: "ls show head version" },
   etcdctl: { reads: "get member/list endpoint/status|health version", valued: /^--(?:endpoints|cacert|cert|key)$/ },
