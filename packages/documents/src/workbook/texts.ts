@@ -105,3 +105,8 @@ export class TextReader {
 export function decodeEscapes(text: string): string {
   return text.replace(/_x([0-9A-F]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
 }
+
+/** For attributes, which would lose the ends of lines. */
+export function encodeEscapes(text: string): string {
+  return text.replace(/[\n\r\t]/g, (sign) => `_x000${sign.charCodeAt(0).toString(16).toUpperCase()}_`);
+}

@@ -5,6 +5,7 @@ import {
   areaName,
   cellName,
   columnName,
+  isInside,
   isTogether,
   readArea,
 } from "@velmora/documents/workbook/addresses.ts";
@@ -12,6 +13,8 @@ import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { columnKey, renameColumns } from "@velmora/documents/workbook/column-names.ts";
 import { shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import { type OwnTable, ownTables } from "@velmora/documents/workbook/own-tables.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { encodeEscapes } from "@velmora/documents/workbook/texts.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, childElements, create, insert, remove, setAttribute } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
@@ -31,46 +34,49 @@ interface Taken {
 }
 
 /** Called before `rows` are written. What comes right beside a table becomes a part of it, as in Excel. */
-export function takeColumns(workbook: Workbook, sheet: OwnTable["sheet"], written: Area, rows: Rows): Taken {
+export function takeColumns(workbook: Workbook, sheet: Sheet, written: Area, rows: Rows): Taken {
+  const taken: Taken = { rows, line: "" };
   const tables = ownTables(workbook).filter((table) => table.sheet === sheet);
-  const grown = tables.find((table) => isBeside(table, written, rows, tables));
-  const added = grown && { ...grown.area, left: grown.area.right + 1, right: written.right };
-  if (grown) setArea(grown, { ...grown.area, right: written.right });
-  const named = tables.find(({ area, hasHeader }) => hasHeader && isTogether({ ...area, bottom: area.top }, written));
-  const table = named ?? grown;
-  if (!table) return { rows, line: "" };
-  const changed = nameColumns(workbook, table, (column) => rows[table.area.top - written.top]?.[column - written.left]);
-  const isName = (row: number, column: number) =>
-    table.hasHeader && row === table.area.top && column >= table.area.left && column <= table.area.right;
-  return {
-    rows: rows.map((row, at) =>
-      row.map((value, index) => (isName(written.top + at, written.left + index) ? null : value)),
-    ),
-    added,
-    line: [
-      added ? `。表格“${table.name}”已加宽到 ${columnName(added.right)} 列` : "",
-      changed.length > 0 ? `。表格的列名不能空着或重复，写成了“${changed.join("”“")}”` : "",
-    ].join(""),
-  };
+  for (const table of tables) {
+    const isWider = isBeside(table, written, rows, tables);
+    if (isWider) {
+      taken.added = { ...table.area, left: table.area.right + 1, right: written.right };
+      taken.line += `。表格“${table.name}”已加宽到 ${columnName(written.right)} 列`;
+      setArea(table, { ...table.area, right: written.right });
+    }
+    const head = { ...table.area, bottom: table.area.top };
+    if (!isWider && !(table.hasHeader && isTogether(head, written))) continue;
+    const names = rows[head.top - written.top] ?? [];
+    const changed = nameColumns(workbook, table, (column) => names[column - written.left]);
+    if (changed.length > 0) taken.line += `。表格的列名不能空着或重复，写成了“${changed.join("”“")}”`;
+    if (!table.hasHeader) continue;
+    taken.rows = taken.rows.map((row, at) =>
+      row.map((value, index) => (isInside(head, written.top + at, written.left + index) ? null : value)),
+    );
+  }
+  return taken;
 }
 
-function isBeside({ area, root, hasTotals }: OwnTable, written: Area, rows: Rows, all: readonly OwnTable[]): boolean {
+function isBeside(
+  { area, root, sheet, hasTotals }: OwnTable,
+  written: Area,
+  rows: Rows,
+  all: readonly OwnTable[],
+): boolean {
   const { top, bottom, right } = area;
   const isNext = written.left <= right + 1 && written.right > right;
-  const isInRows = written.top >= top && written.bottom <= bottom - Number(hasTotals);
+  const isInRows = written.top >= top && written.top <= bottom - Number(hasTotals) && written.bottom <= bottom;
   // Those that come from a database have a list of their columns elsewhere.
   if (!isNext || !isInRows || attribute(root, "tableType")) return false;
   const added = { top, bottom, left: right + 1, right: written.right };
+  const others = [...all.map((table) => table.area), ...sheet.mergedAreas().map((merged) => readArea(merged, bottom))];
   const names = rows[top - written.top]?.slice(added.left - written.left) ?? [];
-  const isTaken =
-    all.some((other) => isTogether(other.area, added)) ||
-    all[0]!.sheet.mergedAreas().some((merged) => isTogether(readArea(merged, bottom), added));
   // A formula beside the names of the columns is a figure about the table.
-  if (isTaken || names.some((name) => typeof name === "string" && name.startsWith("="))) return false;
-  for (let row = top; row <= bottom; row++) {
-    const isWritten = row >= written.top && row <= written.bottom;
-    if (!isWritten && !isEmptyRow(all[0]!.sheet, row, added.left, added.right)) return false;
-  }
+  if (names.some((name) => typeof name === "string" && name.startsWith("="))) return false;
+  if (others.some((other) => isTogether(other, added))) return false;
+  const isFree = (row: number) => isEmptyRow(sheet, row, added.left, added.right);
+  for (let row = top; row <= bottom; row++)
+    if ((row < written.top || row > written.bottom) && !isFree(row)) return false;
   return true;
 }
 
@@ -82,54 +88,50 @@ export function setArea(table: OwnTable, area: Area): void {
   if (filter) setAttribute(filter, "ref", areaName({ ...area, bottom: area.bottom - Number(table.hasTotals) }));
 }
 
-/** Returns the names that differ from the given ones. */
-function nameColumns(
-  workbook: Workbook,
-  { root, sheet, area, columns, hasHeader, name: table }: OwnTable,
-  givenAt: (column: number) => Scalar | undefined,
-): string[] {
+/** `givenAt` has the new name of a column. Returns those that had to be others, since each column has a name of its own. */
+function nameColumns(workbook: Workbook, table: OwnTable, givenAt: (column: number) => Scalar | undefined): string[] {
+  const { root, sheet, area, columns, hasHeader } = table;
   const list = child(root, "x:tableColumns")!;
   const entries = childElements(list, "x:tableColumn");
-  const wishes = Array.from({ length: area.right - area.left + 1 }, (_, at) => {
-    const given = hasHeader ? givenAt(area.left + at) : undefined;
-    return given === undefined || given === null ? undefined : String(given).replace(/^'/, "");
-  });
-  const taken = new Set(columns.flatMap((name, at) => (wishes[at] === undefined ? name.toLowerCase() : [])));
+  const given = Array.from({ length: area.right - area.left + 1 }, (_, at) =>
+    hasHeader ? givenAt(area.left + at) : null,
+  );
+  const wishes = given.map((name, at) =>
+    name === undefined || name === null ? columns[at] : String(name).replace(/^'/, ""),
+  );
+  const kept = new Set(columns.flatMap((name, at) => (wishes[at] === name ? name.toLowerCase() : [])));
   const renamed = new Map<string, string>();
   const changed: string[] = [];
-  let id = Math.max(0, ...entries.map((entry) => Number(attribute(entry, "id"))));
-  for (const [at, wish] of wishes.entries()) {
+  for (const [at, wish = ""] of wishes.entries()) {
     const before = columns[at];
-    if (wish === undefined && before !== undefined) continue;
-    if (wish?.startsWith("="))
-      throw new Problem(`${cellName(area.top, area.left + at)} 是表格“${table}”的列名，只能是文字，不能是公式。`);
-    const name = freeName(wish ?? "", taken);
-    taken.add(name.toLowerCase());
+    if (wish === before && (given[at] ?? null) === null) continue;
+    const cell = cellName(area.top, area.left + at);
+    if (wish.startsWith("=")) throw new Problem(`${cell} 是表格“${table.name}”的列名，只能是文字，不能是公式。`);
+    const name = wish === before ? wish : freeName(wish, kept);
+    kept.add(name.toLowerCase());
     if (name !== wish) changed.push(name);
     if (before !== undefined && before !== name) renamed.set(columnKey(before), name);
-    const entry = entries[at] ?? insert(list, create(list, "x:tableColumn", { id: ++id }));
-    setAttribute(
-      entry,
-      "name",
-      name.replace(/[\n\r\t]/g, (sign) => `_x000${sign.charCodeAt(0).toString(16)}_`),
-    );
+    const id = 1 + Math.max(...childElements(list).map((entry) => Number(attribute(entry, "id"))));
+    const entry = entries[at] ?? insert(list, create(list, "x:tableColumn", { id }));
+    setAttribute(entry, "name", encodeEscapes(name));
     if (hasHeader) workbook.setValue(sheet.editCell(area.top, area.left + at), name);
   }
   setAttribute(list, "count", wishes.length);
   for (const place of renamed.size > 0 ? formulaPlaces(workbook) : []) {
-    const text = renameColumns(place.text, table, renamed);
+    const text = renameColumns(place.text, table.name, renamed);
     if (text !== place.text) place.write(text);
   }
   return changed;
 }
 
-/** As Excel names them: "列1" without a name, "金额2" where there is a "金额" already. */
+/** As Excel names them: "列1" without a name, and "金额2" where there is a "金额" already. */
 function freeName(wish: string, taken: ReadonlySet<string>): string {
-  const isFree = (name: string) => !taken.has(name.toLowerCase());
-  if (wish.trim() && isFree(wish)) return wish;
-  let number = wish.trim() ? 2 : 1;
-  while (!isFree((wish.trim() ? wish : "列") + number)) number++;
-  return (wish.trim() ? wish : "列") + number;
+  const isNamed = wish.trim() !== "";
+  if (isNamed && !taken.has(wish.toLowerCase())) return wish;
+  const name = isNamed ? wish : "列";
+  let number = isNamed ? 2 : 1;
+  while (taken.has(`${name}${number}`.toLowerCase())) number++;
+  return name + number;
 }
 
 /** Where a formula was written into all rows of a column, Excel also fills in the rows that people add later. */

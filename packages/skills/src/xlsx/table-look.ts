@@ -51,8 +51,9 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
 export function joinTable(workbook: Workbook, sheet: Sheet, written: Area): void {
   const name = sheet.cell(written.top, written.left - 1);
   const isDressed = typeof workbook.value(name) === "string" && workbook.styles.isBold(name?.style);
-  const isOwn = ({ sheet: own, area }: OwnTable) => own === sheet && isInside(area, written.top, written.left);
-  if (!isDressed && !ownTables(workbook).some(isOwn)) return;
+  const isColumnOf = ({ sheet: own, area: { top, left, right } }: OwnTable) =>
+    own === sheet && written.top === top && written.left > left && written.left <= right;
+  if (!isDressed && !ownTables(workbook).some(isColumnOf)) return;
   const area = { ...written, bottom: lastRowBeside(workbook, sheet, written) };
   const filter = child(sheet.root, "x:autoFilter");
   const filtered = readArea(attribute(filter, "ref") ?? "A1", 1);
