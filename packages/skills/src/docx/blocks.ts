@@ -4,6 +4,7 @@ import {
   FootnoteReferenceRun,
   HeadingLevel,
   ImageRun,
+  type INumberingOptions,
   type IParagraphOptions,
   type IRunOptions,
   Paragraph,
@@ -29,7 +30,13 @@ type Inline = TextRun | ExternalHyperlink | ImageRun | ChartRun | FootnoteRefere
 /** The parts of the draft before and after the present one. */
 type Neighbours = [previous?: RootContent, next?: RootContent];
 
-export interface Frame extends Pick<Dress, "text" | "tableSize" | "chartColors"> {
+/** Which list a paragraph belongs to. */
+interface Numbering {
+  reference: string | INumberingOptions["config"][number];
+  instance: number;
+}
+
+export interface Frame extends Pick<Dress, "text" | "tableSize" | "chartColors" | "numbering"> {
   /** The file of the draft. The paths of pictures are relative to it. */
   file: string;
   /** The width of the text area, in twentieths of a point. */
@@ -58,6 +65,8 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
   let pictures = 0;
   let tables = 0;
   let numberedLists = 0;
+  /** The last numbered list that isn't inside another one, and the number after its last. */
+  let lastList: { numbering: Numbering; next: number } | undefined;
   /** Word needs a paragraph behind a table, which would get an empty page if it had no room at the end. */
   const last = closing.length > 0 ? undefined : content.children.findLast(({ type }) => type !== "footnoteDefinition");
 
@@ -113,8 +122,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
   }
 
   function listBlocks(list: List, level: number, style: IParagraphOptions): Block[] {
-    const reference = list.ordered ? "numbers" : "bullets";
-    const instance = list.ordered ? ++numberedLists : 0;
+    const numbering = list.ordered ? numberingOf(list, level) : { reference: "bullets", instance: 0 };
     return list.children.flatMap(({ children, checked }) =>
       children.flatMap((child, index) => {
         if (child.type === "list") return listBlocks(child, level + 1, style);
@@ -126,7 +134,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
         return [
           new Paragraph({
             ...style,
-            ...(index === 0 && !isTask ? { numbering: { reference, level, instance } } : { indent: place }),
+            ...(index === 0 && !isTask ? { numbering: { ...numbering, level } } : { indent: place }),
             // If the distance between lines is set for the text, lists get the same.
             ...(!frame.text.style && { spacing: { after: isLast ? 70 : 40 } }),
             children: [...mark, ...inlines(child.children)],
@@ -134,6 +142,22 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
         ];
       }),
     );
+  }
+
+  /** After a table or a text, a list can go on. It then follows if somebody adds an item to its first part. */
+  function numberingOf({ start: given, children }: List, level: number): Numbering {
+    const start = given ?? 1;
+    const goesOn = level === 0 && start > 1 && start === lastList?.next;
+    const numbering = goesOn ? lastList!.numbering : { reference: listFrom(start, level), instance: ++numberedLists };
+    if (level === 0) lastList = { numbering, next: start + children.length };
+    return numbering;
+  }
+
+  function listFrom(start: number, level: number): Numbering["reference"] {
+    const { reference, levels } = frame.numbering.config.find((list) => list.reference === "numbers")!;
+    if (start === 1) return reference;
+    const ownLevels = levels.map((entry) => (entry.level === level ? { ...entry, start } : entry));
+    return { reference: `${reference} from ${start} on level ${level}`, levels: ownLevels };
   }
 
   function pictureBlocks(image: Image, style: IParagraphOptions): Block[] {

@@ -1,5 +1,6 @@
 // What contracts have: references to other clauses, comments, and clauses that are numbered by Word.
 import { openDocument } from "@velmora/documents/word/document.ts";
+import { NAMESPACES } from "@velmora/documents/xml.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
@@ -8,6 +9,11 @@ import { makeDocument } from "./new.ts";
 import { readDocument } from "./read.ts";
 
 const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+
+const DRAWINGS = (["mc", "wp", "a", "v", "r"] as const)
+  .map((prefix) => `xmlns:${prefix}="${NAMESPACES[prefix]}"`)
+  .concat('xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"')
+  .join(" ");
 
 /** A document whose body is this XML, with more parts that it names. */
 async function contract(body: string, parts: Record<string, string> = {}): Promise<Uint8Array> {
@@ -19,7 +25,7 @@ async function contract(body: string, parts: Record<string, string> = {}): Promi
   return zipSync({
     ...files,
     ...Object.fromEntries(Object.entries(parts).map(([name, xml]) => [`word/${name}`, strToU8(xml)])),
-    "word/document.xml": strToU8(`<w:document ${W}><w:body>${body}</w:body></w:document>`),
+    "word/document.xml": strToU8(`<w:document ${W} ${DRAWINGS}><w:body>${body}</w:body></w:document>`),
     "[Content_Types].xml": strToU8(
       types.replace(
         "</Types>",
@@ -51,6 +57,22 @@ function change(bytes: Uint8Array, ...operations: WordOperation[]) {
 }
 
 const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+/** As Word writes a table in one of its own styles. */
+function table(...rows: string[][]): string {
+  const style = '<w:cnfStyle w:val="000000100000"/>';
+  const cell = (content: string) =>
+    `<w:tc><w:tcPr>${style}<w:tcW w:w="3000" w:type="dxa"/></w:tcPr>${content.startsWith("<w:p") ? content : `<w:p>${run(content)}</w:p>`}</w:tc>`;
+  const lines = rows.map((cells) => `<w:tr><w:trPr>${style}</w:trPr>${cells.map(cell).join("")}</w:tr>`);
+  return `<w:tbl><w:tblPr><w:tblW w:w="0" w:type="auto"/></w:tblPr><w:tblGrid>${rows[0]!.map(() => '<w:gridCol w:w="3000"/>').join("")}</w:tblGrid>${lines.join("")}</w:tbl>`;
+}
+
+/** A line, or a box with a text, as Word draws it. Old programs show the copy in another format. */
+function drawn(text = ""): string {
+  const content = text && `<w:txbxContent><w:p>${run(text)}</w:p></w:txbxContent>`;
+  const shape = `<wps:wsp><wps:spPr/>${content && `<wps:txbx>${content}</wps:txbx>`}<wps:bodyPr/></wps:wsp>`;
+  return `<w:r><mc:AlternateContent><mc:Choice Requires="wps"><w:drawing><wp:inline><wp:extent cx="9000" cy="0"/><wp:docPr id="1" name="1"/><a:graphic><a:graphicData uri="wps">${shape}</a:graphicData></a:graphic></wp:inline></w:drawing></mc:Choice><mc:Fallback><w:pict><v:shape>${content && `<v:textbox>${content}</v:textbox>`}</v:shape></w:pict></mc:Fallback></mc:AlternateContent></w:r>`;
+}
+
 const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
 const REFERENCE = `${mark("begin")}<w:r><w:instrText> REF _Ref1 \\r \\h </w:instrText></w:r>${mark("separate")}${run("第五条")}${mark("end")}`;
 
@@ -118,12 +140,41 @@ test("a comment stays at its words when its paragraph is written anew", async ()
   }
 });
 
+test("new text beside a drawn line has no line, and neither has a new table", async () => {
+  const { text, xml } = change(
+    await contract(`<w:p>${drawn()}${run("请按时完成。")}</w:p>`),
+    { op: "insert", after: 1, text: "请知悉。" },
+    { op: "insert", after: 1, text: "| 单位 | 期限 |\n| - | - |\n| 甲 | 三日 |" },
+  );
+  expect(text).toContain("[1] 请按时完成。\n[2] 请知悉。\n[3] 表格");
+  expect(xml.match(/<w:drawing\b/g)).toHaveLength(1);
+});
+
+test("a new row doesn't show the product of the row above", async () => {
+  const products = table(["名称", "图"], ["甲", `<w:p>${drawn("甲的图")}</w:p>`]);
+  const { text } = change(await contract(products), { op: "addRow", block: 1, cells: ["乙", ""] });
+  expect(text).toContain("2 | 甲 | [文本框：甲的图] |\n  3 | 乙 |  |");
+});
+
+test.each([
+  ["a single row", [["单位", "期限", "备注"]]],
+  ["a single column", [["单位"], ["甲"], ["乙"]]],
+  ["a single cell", [["单位"]]],
+])("a new table can look like one with %s", async (_, rows) => {
+  const { text } = change(await contract(`${table(...rows)}<w:p/>`), {
+    op: "insert",
+    after: 2,
+    like: 1,
+    text: "| 名称 | 金额 |\n| - | - |\n| 甲 | 12 |\n| 乙 | 3 |",
+  });
+  expect(text).toContain("1 | 名称 | 金额 |\n  2 | 甲 | 12 |\n  3 | 乙 | 3 |");
+});
+
 test("what is drawn in a paragraph is there once after it is written anew, and a cell can still be opened", async () => {
-  const box = `<w:r><w:pict><w:txbxContent><w:p>${run("盖章处")}</w:p></w:txbxContent></w:pict></w:r>`;
   const tick = (code: string) => `<w:r><w:sym w:font="Wingdings 2" w:char="${code}"/></w:r>`;
-  const inner = `<w:tbl><w:tr><w:tc><w:p>${run("内")}</w:p></w:tc></w:tr></w:tbl>`;
+  const inner = table(["内"]);
   const bytes = await contract(
-    `<w:p>${box}${tick("F052")}${run("月付 ")}${tick("F0A3")}${run("季付")}</w:p><w:tbl><w:tr><w:tc><w:p/>${inner}<w:p/></w:tc></w:tr></w:tbl>`,
+    `<w:p>${drawn("盖章处")}${tick("F052")}${run("月付 ")}${tick("F0A3")}${run("季付")}</w:p>${table([`<w:p/>${inner}<w:p/>`])}`,
   );
   const { text, xml } = change(
     bytes,

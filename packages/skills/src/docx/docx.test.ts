@@ -89,6 +89,15 @@ test("a draft becomes a whole document with title, captions, lists and notes", a
   expect(file.text(file.main).match(/<w:tblHeader\b/g)).toHaveLength(1);
 });
 
+test("a numbered list begins where the draft says, and follows if somebody adds to the part that it continues", async () => {
+  const draft = "1. 甲\n2. 乙\n\n说明\n\n3. 丙\n\n   2. 丁\n\n另外\n\n7. 戊\n\n最后\n\n1. 己";
+  const bytes = await makeDocument(draft, "-");
+  const numbers = (file: Uint8Array) => read(file).match(/(?<=\] )\w\. ./g);
+  expect(numbers(bytes)).toEqual(["1. 甲", "2. 乙", "3. 丙", "b. 丁", "7. 戊", "1. 己"]);
+  const changed = change(bytes, { op: "insert", after: 1, like: 1, text: "新" });
+  expect(numbers(changed)).toEqual(["1. 甲", "2. 新", "3. 乙", "4. 丙", "b. 丁", "7. 戊", "1. 己"]);
+});
+
 test("a picture takes as much of the page's width as the draft says, in Word and as a PDF", async () => {
   const [draft, from] = ["![门店](门%20店.png){width=40%}\n\n![](门%20店.png){width=20%}", join(folder, "draft.md")];
   const bytes = await makeDocument(draft, from);

@@ -69,14 +69,18 @@ export function findModel({ blocks, findStyle }: WordDocument, after: number): E
     return hasLines(findStyle(attribute(parent, "w:val")));
   };
   const tables = [...blocks.slice(0, after).reverse(), ...blocks.slice(after)];
-  return tables.find((block) => isElement(block, "w:tbl") && regularRows(block).length > 1 && hasLines(block));
+  const isUsual = (block: Element) => {
+    const rows = regularRows(block);
+    return rows.length > 1 && rowCells(rows[0]!).length > 1;
+  };
+  return tables.find((block) => isElement(block, "w:tbl") && isUsual(block) && hasLines(block));
 }
 
 /** Returns the rows of a table, without titles that extend over all columns. */
 function regularRows(table: Element): Element[] {
   const rows = tableRows(table);
   const most = Math.max(...rows.map((row) => rowCells(row).length));
-  return most < 2 ? [] : rows.filter((row) => rowCells(row).length === most);
+  return rows.filter((row) => rowCells(row).length === most);
 }
 
 /** `width` is what the page holds, in twentieths of a point. */
@@ -86,7 +90,9 @@ export function tableLike(model: Element, texts: readonly string[][], width: num
   const table = frame(model, texts, own || width);
   const widths = childElements(child(table, "w:tblGrid")).map((column) => attribute(column, "w:w")!);
   const isNumber = (text: string) => alignColumns([[""], [text]])[0] === "right";
-  const places = rowCells(rows[1]!);
+  /** The first row with values. A table with a single row has none but that. */
+  const values = rows[1] ?? rows[0]!;
+  const places = rowCells(values);
   const numeric = alignColumns(texts).map((alignment) => alignment === "right");
   /** Texts are formatted like the texts in the existing table, and numbers like its numbers. */
   const lookOf = (column: number) => {
@@ -100,14 +106,16 @@ export function tableLike(model: Element, texts: readonly string[][], width: num
   const without: Name[] = heights.size > 1 ? [...PLACED_ROW, "w:trHeight"] : PLACED_ROW;
   for (const [index, cells] of texts.entries()) {
     const source = rows[sourceRow(index, rows.length)]!;
-    const row = copyFrame(source, "w:trPr", without);
+    const row = copyFrame(source, "w:trPr", index === 0 ? without : [...without, "w:tblHeader"]);
     for (const [column, columnWidth] of widths.entries()) {
       const place = nearest(column, widths.length, places.length);
       const cell = copyFrame(rowCells(source)[place]!, "w:tcPr", ["w:tcW", "w:gridSpan", "w:vMerge", "w:hMerge"]);
       const look = child(cell, "w:tcPr") ?? insert(cell, create(model, "w:tcPr"));
-      insert(look, create(model, "w:tcW", { "w:w": columnWidth, "w:type": "dxa" }), look.firstChild);
+      // Only what says which part of the table's style the cell has stands before its width.
+      const next = childElements(look).find((entry) => !isElement(entry, "w:cnfStyle"));
+      insert(look, create(model, "w:tcW", { "w:w": columnWidth, "w:type": "dxa" }), next);
       if (index === texts.length - 1) endTable(look, rowCells(rows.at(-1)!)[place]!);
-      const text = rowCells(rows[index === 0 ? 0 : 1]!)[lookOf(column)]!;
+      const text = rowCells(index === 0 ? rows[0]! : values)[lookOf(column)]!;
       const paragraph = descendants(text, "w:p")[0] ?? create(model, "w:p");
       cell.appendChild(words.copy(paragraph, cells[column] ?? ""));
       row.appendChild(cell);
@@ -170,8 +178,8 @@ function nearest(column: number, count: number, places: number): number {
  * colours of the others may alternate.
  */
 function sourceRow(index: number, count: number): number {
-  if (index < 2) return index;
-  return count > 4 ? 2 + (index % 2) : Math.max(count - 2, 1);
+  const wanted = index < 2 ? index : count > 4 ? 2 + (index % 2) : Math.max(count - 2, 1);
+  return Math.min(wanted, count - 1);
 }
 
 /** Moves the line at the bottom of the table to the new last row. */

@@ -4,6 +4,7 @@ import { listBlocks, type WordDocument } from "@velmora/documents/word/document.
 import { listMarks } from "@velmora/documents/word/marks.ts";
 import { createReader } from "@velmora/documents/word/reader.ts";
 import {
+  child,
   childElements,
   closest,
   create,
@@ -116,10 +117,10 @@ export function createWords(document: WordDocument) {
       write(copy, text);
       return copy;
     },
-    /** A row's cells keep their pictures, until they get others. */
+    /** Without the row's pictures, which show something else than the new row tells. */
     copyRow(source: Element): Element {
       const copy = source.cloneNode(true) as Element;
-      dropContent(copy, NOTES);
+      dropContent(copy, [...NOTES, ...DRAWN]);
       for (const formula of descendants(copy, "m:oMath")) remove(formula);
       dropIdentity(copy);
       return copy;
@@ -179,15 +180,20 @@ const hasLayout = (paragraph: Element) =>
     descendants(paragraph, name).some((node) => isElement(node.parentNode, "w:r")),
   );
 
-const DRAWINGS = ["w:drawing", "w:pict", "w:object", "mc:AlternateContent"] as const;
+const DRAWN = ["w:drawing", "w:pict", "w:object"] as const;
+/** Word puts newer drawings into a choice, together with a copy for old programs. */
+const DRAWINGS = [...DRAWN, "mc:AlternateContent"] as const;
 const KEPT = ["w:pPr", "w:r"] as const;
 const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
-const NOT_COPIED = [...NOTES, "w:drawing", "w:pict", "w:object", "w:fldChar", "w:instrText"] as const;
+const NOT_COPIED = [...NOTES, ...DRAWN, "w:fldChar", "w:instrText"] as const;
 
 function dropContent(copy: Element, names: readonly Name[]): void {
   for (const name of names) {
-    for (const node of descendants(copy, name)) if (node.parentNode) remove(node.parentNode);
+    for (const node of descendants(copy, name)) removeFromRun(closest(node, "mc:AlternateContent") ?? node);
   }
+  // Such as one in which people choose a picture.
+  for (const control of descendants(copy, "w:sdt"))
+    if (childElements(child(control, "w:sdtContent")).length === 0) remove(control);
 }
 
 /** Removes the paragraph's id, because Word requires that each id is used only once. */
