@@ -1,12 +1,27 @@
 // Puts right what the library leaves undone in a new deck: fonts and colours as a theme, so that whatever people add fits,
 // and paragraphs as PowerPoint wants them.
 import { OfficeFile } from "@velmora/documents/office-file.ts";
-import { child, childElements, create, descendants, remove, setAttribute } from "@velmora/documents/xml.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  create,
+  type Document,
+  descendants,
+  insert,
+  insertAfter,
+  remove,
+  setAttribute,
+} from "@velmora/documents/xml.ts";
 import type { DeckStyle } from "./style.ts";
 
 export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {
   const file = new OfficeFile(deck, "pptx");
   dressTheme(file, style);
+  const presentation = file.xml(file.main).documentElement!;
+  const notes = child(presentation, "p:notesMasterIdLst");
+  if (notes) insertAfter(notes, child(presentation, "p:sldMasterIdLst")!);
+  for (const part of file.list(/^ppt\/charts\/chart\d+\.xml$/)) mendChart(file.xml(part));
   for (const part of file.list(/^ppt\/slides\/slide\d+\.xml$/)) {
     const slide = file.xml(part);
     // A paragraph's look may stand only at its beginning, not before each run: PowerPoint would call the file damaged.
@@ -14,6 +29,16 @@ export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {
     for (const run of descendants(slide, "a:rPr")) setAttribute(run, "lang", "zh-CN");
   }
   return file.save();
+}
+
+/** Lines must say how they are grouped and have no looks of bars, and a chart may name no axis that it doesn't have. */
+function mendChart(chart: Document): void {
+  for (const lines of descendants(chart, "c:lineChart")) {
+    if (!child(lines, "c:grouping")) insert(lines, create(lines, "c:grouping", { val: "standard" }), lines.firstChild);
+    for (const look of descendants(lines, "c:invertIfNegative")) remove(look);
+  }
+  const axes = new Set(descendants(chart, "c:crossAx").map((axis) => attribute(axis, "val")));
+  for (const axis of descendants(chart, "c:axId")) if (!axes.has(attribute(axis, "val"))) remove(axis);
 }
 
 function dressTheme(file: OfficeFile, { fonts: typefaces, colors, chartColors }: DeckStyle): void {

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
-import { attribute, child, create, descendants } from "@velmora/documents/xml.ts";
+import { attribute, child, create, descendants, insert } from "@velmora/documents/xml.ts";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
@@ -159,7 +159,8 @@ test("a deleted slide is also removed from custom shows", () => {
     { name: "短", id: 0 },
     create(documentElement!, "p:sldLst", {}, mention),
   );
-  documentElement!.appendChild(create(documentElement!, "p:custShowLst", {}, show));
+  const shows = create(documentElement!, "p:custShowLst", {}, show);
+  insert(documentElement!, shows, child(documentElement, "p:defaultTextStyle"));
   changeDeck(opened, [{ op: "delete", slide: 2 }]);
   expectWhole(file.save());
 });
