@@ -34,6 +34,8 @@ export interface SessionState {
   waiting: number[];
   /** Messages that were neither answered nor stopped. */
   unanswered: number[];
+  /** Messages that were answered more than once. */
+  repeated: number[];
 }
 
 const order: CoreOrder = JSON.parse(process.argv[2]!);
@@ -149,8 +151,9 @@ function readState(id: string): SessionState {
       return type === "run.finished" && run.stoppedByUser ? [run.runGeneration] : [];
     }),
   );
+  const answersTo = (number: number) => lines.filter((line) => line.endsWith(`answer ${number}`)).length;
   const isSettled = (uuid: string | undefined, number: number) =>
-    lines.some((line) => line.endsWith(`answer ${number}`)) ||
+    answersTo(number) > 0 ||
     world.usage.some(({ type, data }) => {
       const run = data as { userMessageUuid?: string; runGeneration?: number };
       return type === "run.started" && run.userMessageUuid === uuid && stopped.has(run.runGeneration);
@@ -163,5 +166,6 @@ function readState(id: string): SessionState {
     asked: asked.map(({ number }) => number),
     waiting: agent.listQueuedAgentMessages(id).map(({ input }) => numberOf(input.userMessage)),
     unanswered: asked.filter(({ number, uuid }) => !isSettled(uuid, number)).map(({ number }) => number),
+    repeated: asked.map(({ number }) => number).filter((number) => answersTo(number) > 1),
   };
 }

@@ -78,7 +78,7 @@ function expectNothingLost({ accepted, cut, failures, state = [] }: Account): vo
   expect(failures).toEqual([]);
   expect(new Set(asked).size).toBe(asked.length);
   expect([...accepted].filter((number) => !asked.includes(number) && !cut.has(number))).toEqual([]);
-  expect(state.flatMap((session) => session.waiting)).toEqual([]);
+  expect(state.flatMap(({ waiting, repeated }) => [...waiting, ...repeated])).toEqual([]);
 }
 
 /** Returns the agent's commands that are still running. */

@@ -67,7 +67,7 @@ export class RunLauncher {
       this.#beginWork(sessions.getAgentSessionMeta(sessionId), input);
       await this.#run(prepared, start, route, {
         source,
-        servedMessageId: input.queueMessageId ?? (input.resumePending ? input.userMessageUuid : undefined),
+        servedMessageId: input.queueMessageId,
         announce: ({ startedAt, runGeneration, workedMs }) =>
           events.tell(sessionId, { type: "run_started", startedAt, runGeneration, workedMs }),
       });

@@ -189,7 +189,7 @@ test("a message that never reached the transcript keeps its place", async () => 
   expect(asked(world, id)).toEqual(["user: A", "user: B"]);
 });
 
-test("waiting messages survive a crash, and one that was under way is not saved twice", async () => {
+test("waiting messages survive a crash, and one that was under way is neither saved nor carried out twice", async () => {
   using world = openTestWorld({ scripts: [workUntilStopped()] });
   const id = world.newSession();
   for (const text of ["A", "secret B"]) await enqueue(world, id, text);
@@ -204,7 +204,14 @@ test("waiting messages survive a crash, and one that was under way is not saved 
   expect(await enqueue(restarted, id, "C")).toBe("queued");
   await restarted.agent.resumeAgent(id, restarted.page);
   await until(isAtRest(restarted, id));
-  expect(asked(restarted, id)).toEqual(["user: A", "user: secret B", "user: C"]);
+  expect(restarted.transcript(id).filter((line) => !line.startsWith("result: "))).toEqual([
+    "user: A",
+    "assistant: Done",
+    "user: secret B",
+    "assistant: Done",
+    "user: C",
+    "assistant: Done",
+  ]);
 
   // As if the process had been killed after saving the message and before its run.
   using last = openTestWorld({ root: world.root, host: world.host, scripts: [reply("Again")] });

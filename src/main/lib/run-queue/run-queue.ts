@@ -169,6 +169,14 @@ export class RunQueue {
     });
   }
 
+  /** Called when the interrupted run of this message goes on. `onRunComplete` must follow. */
+  resume(sessionId: string, messageId: string): void {
+    this.#attempt(sessionId, () => {
+      const queue = this.#load(sessionId);
+      if (queue.entries.some((entry) => idOf(entry) === messageId)) queue.dispatchingId = messageId;
+    });
+  }
+
   /** Called when the interrupted run of this message was given up. */
   drop(sessionId: string, messageId: string): void {
     this.#attempt(sessionId, () => this.cancel({ sessionId, messageId }));
