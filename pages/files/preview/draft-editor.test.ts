@@ -134,6 +134,18 @@ it.each([
   expect([writes, editor.getView().draft, editor.hasChanges]).toEqual([written, draft, false]);
 });
 
+it("shows the other program's text if the person has chosen it while another file was shown", async () => {
+  const { editor, enter, unmount } = mount();
+  await enter();
+  disk = { content: "别人的" };
+  editor.changeDraft("我的");
+  expect(editor.getView().draft).toBe("我的");
+  unmount();
+  await wait(100);
+  answer("cancel");
+  expect(mount().editor.getView()).toMatchObject({ editing: true, draft: "别人的", saveStatus: "idle" });
+});
+
 it.each([
   ["the page closes", () => page.dispatchEvent(new Event("beforeunload"))],
   ["its session is archived", () => purgeSessionPreviewCaches("s")],

@@ -1,6 +1,6 @@
 // Edits one file in a preview. The next preview of the file uses the same editor, with its text and its places.
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
-import { AutoSave, type SaveOutcome } from "../../drafts/auto-save.ts";
+import { AutoSave, type AutoSaveState, type SaveOutcome } from "../../drafts/auto-save.ts";
 import { baseName } from "../../rules/paths.ts";
 import { getEditor, type ScrollOffsets, storeEditor } from "../preview-editors.ts";
 import { markUnsaved } from "../unsaved-drafts.ts";
@@ -65,6 +65,8 @@ export class DraftEditor {
   #file: KnownFile | undefined;
   #saving = false;
   #view: EditorView | undefined;
+  /** The state of the text that the view shows. It also changes while no preview listens. */
+  #viewed: AutoSaveState<string> | undefined;
   state: EditorPlaces = {
     editing: false,
     sourceMode: false,
@@ -97,7 +99,8 @@ export class DraftEditor {
   }
 
   readonly getView = (): EditorView => {
-    this.#view ??= this.#look();
+    const text = this.#text.getState();
+    if (!this.#view || this.#viewed !== text) [this.#view, this.#viewed] = [this.#look(text), text];
     return this.#view;
   };
 
@@ -247,9 +250,8 @@ export class DraftEditor {
     for (const listener of this.#listeners) listener();
   };
 
-  #look(): EditorView {
+  #look({ value, status }: AutoSaveState<string>): EditorView {
     const { editing, sourceMode } = this.state;
-    const { value, status } = this.#text.getState();
     return {
       editing,
       sourceMode,
