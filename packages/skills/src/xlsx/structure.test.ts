@@ -169,7 +169,10 @@ test("a sheet that others refer to is only deleted if their results are kept, an
   expect(texts(workbook, "x:definedName")).toEqual(["'汇总'!$1:$1"]);
   expect(workbook.file.list(/chart|drawing/)).toEqual([]);
 
-  const hidden = change(report(), { op: "hideSheet", sheet: "明细" }).workbook;
+  const whole = report();
+  // Python also writes what goes without saying.
+  whole.entry(whole.sheet("汇总")).setAttribute("state", "visible");
+  const hidden = change(whole, { op: "hideSheet", sheet: "明细" }).workbook;
   expect([hidden.isHidden(hidden.sheet("明细")), texts(hidden, "x:definedName").length]).toEqual([true, 3]);
   expect(descendants(hidden.root, "x:workbookView")[0]!.getAttribute("activeTab")).toBe("1");
   expect(() => change(hidden, { op: "deleteSheet", sheet: "汇总" })).toThrow("至少要留一张看得见的工作表");

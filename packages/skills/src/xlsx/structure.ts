@@ -3,7 +3,7 @@ import { cellName } from "@velmora/documents/workbook/addresses.ts";
 import { namesSheet, renameInFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { attribute, child, childElements, descendants, setAttribute } from "@velmora/documents/xml.ts";
+import { attribute, child, childElements, descendants, type Element, setAttribute } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
 import { formulaPlaces } from "./formula-places.ts";
 import { findPivots, sourceOf } from "./pivots.ts";
@@ -94,10 +94,11 @@ function requireAnother(workbook: Workbook, sheet: Sheet, what: string): void {
 /** The file opens on a sheet that can be seen. */
 function showVisible(workbook: Workbook): void {
   const entries = childElements(child(workbook.root, "x:sheets"));
+  const isShown = (entry: Element | undefined) => entry && (attribute(entry, "state") ?? "visible") === "visible";
   for (const view of childElements(child(workbook.root, "x:bookViews"))) {
     const active = Number(attribute(view, "activeTab") ?? 0);
-    if (entries[active] && !attribute(entries[active], "state")) continue;
-    const first = entries.findIndex((entry) => !attribute(entry, "state"));
+    if (isShown(entries[active])) continue;
+    const first = entries.findIndex(isShown);
     setAttribute(view, "activeTab", first);
     setAttribute(view, "firstSheet", 0);
     const shown = workbook.sheets.find((sheet) => workbook.entry(sheet) === entries[first]);
