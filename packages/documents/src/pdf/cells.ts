@@ -1,7 +1,7 @@
 // Finds the tables whose cells are framed by lines. What stands in the same frame is a cell, whatever its lines and
 // distances are, and cells with the same upper side are a row.
 import type { TextPiece } from "./lines.ts";
-import { isFigure } from "./span.ts";
+import { isFigure, middleOf } from "./span.ts";
 import { boxAround, findTagged, type TaggedTable } from "./tagged.ts";
 
 /** A line or an area on the page, which grows upwards. */
@@ -49,7 +49,7 @@ export function findTables(
     const isTable = cells.some(({ box }) =>
       cells.some((other) => isSame(other.box.top, box.top) && !isSame(other.box.left, box.left)),
     );
-    if (!isTable || cells.some(hasFigures)) continue;
+    if (!isTable || !hasRows(cells)) continue;
     for (const cell of cells) for (const piece of cell.pieces) free.delete(piece);
     const tops = cells.map(({ box }) => box.top).sort((one, other) => other - one);
     const rows = tops
@@ -73,12 +73,24 @@ export function findTables(
   return { tables: tables.map(({ rows }) => rows), texts };
 }
 
-/** Workbooks often have lines around some of their cells only. Then a frame contains figures that are beside each other. */
-const hasFigures = ({ pieces }: FramedCell) =>
-  pieces.some(({ str, transform }, index) => {
-    const before = pieces[index - 1];
-    return before && isFigure(str) && isFigure(before.str) && isSame(transform[5]!, before.transform[5]!);
+/** Some tables have lines between their columns only, or around some of their cells. Then most numbers share a frame. */
+function hasRows(cells: readonly FramedCell[]): boolean {
+  const edge = Math.min(
+    ...cells.flatMap(({ box, pieces }) =>
+      pieces.flatMap(({ transform, width }) => [transform[4]! - box.left, box.right - transform[4]! - width]),
+    ),
+  );
+  const counts = cells.map(({ box, pieces }) => {
+    const space = box.right - box.left - 2 * Math.max(edge, 0);
+    // A long number may go on in the next line.
+    const isBroken = (figure: TextPiece, next: TextPiece | undefined) =>
+      next !== undefined && figure.width + next.width / next.str.length > space;
+    const figures = pieces.filter(({ str }) => isFigure(str));
+    return figures.filter((figure, index) => !isBroken(figure, figures[index + 1])).length;
   });
+  const alone = counts.filter((count) => count === 1).length;
+  return alone >= counts.reduce((sum, count) => sum + count, 0) - alone;
+}
 
 const isSame = (one: number, other: number) => Math.abs(one - other) < NEAR;
 
@@ -94,7 +106,7 @@ function isAfter({ width, transform }: TextPiece, index: number, frame: Rule, fi
 function boxOf({ width, transform }: TextPiece, frame: Frame): Rule | undefined {
   const [, , slant = 0, height = 0, left = 0, baseline = 0] = transform;
   const size = Math.hypot(slant, height);
-  const [x, y] = [left + Math.min(width, size) / 2, baseline + size * 0.3];
+  const [x, y] = [left + Math.min(width, size) / 2, middleOf({ y: baseline, size })];
   if (x < frame.left || x > frame.right || y < frame.bottom || y > frame.top) return undefined;
   const levels = frame.levels.filter((rule) => rule.left - NEAR < x && rule.right + NEAR > x);
   const uprights = frame.uprights.filter((rule) => rule.bottom - NEAR < y && rule.top + NEAR > y);

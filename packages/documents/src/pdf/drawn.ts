@@ -3,9 +3,10 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { Rule } from "./cells.ts";
 import type { TextPiece } from "./lines.ts";
+import { isFigure, type Word } from "./span.ts";
 import { readTags, type TaggedTable } from "./tagged.ts";
 
-type Matrix = [number, number, number, number, number, number];
+export type Matrix = [number, number, number, number, number, number];
 type Point = [number, number];
 
 interface Glyph {
@@ -57,19 +58,106 @@ const SLANT = 0.5;
 const PART = { move: 0, line: 1, back: 4 };
 const PATH_PART = [3, 3, 7, 5, 1];
 
-export async function readDrawn(
+/** In degrees. Texts are parallel if their directions differ by less, since a scanned page may lie a little aslant. */
+const SAME_DIRECTION = 10;
+const DEGREE = Math.PI / 180;
+
+export interface Drawn {
+  pieces: TextPiece[];
+  rules: Rule[];
+  tags: TaggedTable[];
+  /** Leads from the page to the places of its texts. The page is turned so that most of its letters stand upright. */
+  turn: Matrix;
+}
+
+export async function readDrawn(page: PDFPageProxy): Promise<Drawn> {
+  const operators = await page.getOperatorList({ annotationMode: 0 });
+  let turn = SAME;
+  let { runs, rules } = await draw(page, operators, turn);
+  const direction = findDirection(runs);
+  if (direction !== 0) {
+    const [across, up] = [Math.cos(direction * DEGREE), Math.sin(direction * DEGREE)];
+    turn = [across, -up, up, across, 0, 0];
+    ({ runs, rules } = await draw(page, operators, turn));
+  }
+  const [left, bottom, right, top] = turnBox(page.view as Box, turn);
+  const isShown = ({ width, transform: [, , , , x = 0, y = 0] }: TextPiece) =>
+    x + width >= left && x <= right && y >= bottom && y <= top;
+  const pieces = runs.map((run) => {
+    const { str, words, mark, transform, end, ahead } = run;
+    const [x, y] = transform.slice(4) as Point;
+    const figures = words.every(({ text }) => isFigure(text)) ? words : undefined;
+    return {
+      str: str.trimEnd(),
+      figures,
+      mark,
+      transform,
+      width: distance([x, y], end, ahead),
+      isSlanted: isSlanted(run),
+    };
+  });
+  const tree = isTabular(pieces, rules) ? await page.getStructTree() : undefined;
+  return { pieces: orderLines(pieces.filter(isShown)), rules, tags: tree ? readTags(tree) : [], turn };
+}
+
+/** Some programs write a sign of another font, such as "☑", only after the texts on its right. */
+function orderLines(pieces: readonly TextPiece[]): TextPiece[] {
+  const placed: TextPiece[] = [];
+  for (const piece of pieces) {
+    const [x, y] = piece.transform.slice(4) as Point;
+    const before = placed.findLastIndex(
+      ({ transform: [, , , , left, height] }) => left! <= x || Math.abs(height! - y) > SLANT,
+    );
+    placed.splice(before + 1, 0, piece);
+  }
+  return placed;
+}
+
+/** In which direction the letters stand side by side. */
+const directionOf = ({ transform: [across, up] }: Run) =>
+  Math.round(Math.atan2(up, across) / DEGREE / SAME_DIRECTION) * SAME_DIRECTION;
+
+const isSlanted = (run: Run) => directionOf(run) % 90 !== 0;
+
+/** The direction of most letters along the sides of the page. */
+function findDirection(runs: readonly Run[]): number {
+  const letters = new Map([[0, 0]]);
+  for (const run of runs)
+    if (!isSlanted(run)) letters.set(directionOf(run), (letters.get(directionOf(run)) ?? 0) + run.str.length);
+  return [...letters].reduce((one, other) => (other[1] > one[1] ? other : one))[0];
+}
+
+/** The left, bottom, right and top side of an area. */
+export type Box = [number, number, number, number];
+
+export function turnBox([left, bottom, right, top]: Box, turn: Matrix): Box {
+  const [one, other] = [
+    [left, bottom],
+    [right, top],
+  ].map(([x, y]) => multiply(turn, [1, 0, 0, 1, x!, y!]).slice(4) as Point) as [Point, Point];
+  return [
+    Math.min(one[0], other[0]),
+    Math.min(one[1], other[1]),
+    Math.max(one[0], other[0]),
+    Math.max(one[1], other[1]),
+  ];
+}
+
+/** Follows the page's program, which begins with the place and direction of the page itself. */
+async function draw(
   page: PDFPageProxy,
-): Promise<{ pieces: TextPiece[]; rules: Rule[]; tags: TaggedTable[] }> {
+  { fnArray, argsArray }: Awaited<ReturnType<PDFPageProxy["getOperatorList"]>>,
+  start: Matrix,
+) {
   const { OPS } = await import("pdfjs-dist/legacy/build/pdf.mjs");
   const AREAS: number[] = [OPS.fill, OPS.eoFill];
-  const { fnArray, argsArray } = await page.getOperatorList({ annotationMode: 0 });
   const fonts = new Map<string, Font>();
   const runs: Run[] = [];
   const rules: Rule[] = [];
   const stack: State[] = [];
   const marks: (number | undefined)[] = [];
   let block = 0;
-  let state: State = { ...START, page: SAME };
+  let state: State = { ...START, page: start };
   const moveLine = (x: number, y: number) => {
     state.x = state.lineX += x;
     state.y = state.lineY += y;
@@ -147,15 +235,7 @@ export async function readDrawn(
         break;
     }
   }
-  const [left, bottom, right, top] = page.view as [number, number, number, number];
-  const isShown = ({ width, transform: [, , , , x = 0, y = 0] }: TextPiece) =>
-    x + width >= left && x <= right && y >= bottom && y <= top;
-  const pieces = runs.map(({ str, mark, transform, end, ahead }) => {
-    const [x, y] = transform.slice(4) as Point;
-    return { str: str.trimEnd(), mark, transform, width: distance([x, y], end, ahead) };
-  });
-  const tree = isTabular(pieces, rules) ? await page.getStructTree() : undefined;
-  return { pieces: pieces.filter(isShown), rules, tags: tree ? readTags(tree) : [] };
+  return { runs, rules };
 
   async function setFont([name, size]: [string, number]) {
     if (!fonts.has(name)) fonts.set(name, await new Promise((resolve) => page.commonObjs.get(name, resolve)));
@@ -182,6 +262,7 @@ interface Origin {
 /** A text in one direction. `end` is behind its last letter, and `next` behind the spaces that follow. */
 interface Run extends Origin {
   str: string;
+  words: Word[];
   transform: Matrix;
   size: number;
   ahead: Point;
@@ -231,10 +312,15 @@ function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]
     if (!glyph.unicode.trim()) {
       if (isNear) Object.assign(run, { str: `${run.str.trimEnd()} `, next: end });
     } else {
-      if (isNear) run.str += (gap > GAP.space && !run.str.endsWith(" ") ? " " : "") + glyph.unicode;
-      else
+      if (isNear) {
+        const isWord = gap > GAP.space || run.str.endsWith(" ");
+        run.str += (isWord && !run.str.endsWith(" ") ? " " : "") + glyph.unicode;
+        if (isWord) run.words.push({ text: glyph.unicode, left: begin[0], right: end[0] });
+        else Object.assign(run.words.at(-1)!, { text: run.words.at(-1)!.text + glyph.unicode, right: end[0] });
+      } else
         runs.push({
           str: glyph.unicode,
+          words: [{ text: glyph.unicode, left: begin[0], right: end[0] }],
           ...origin,
           transform: [...shape.slice(0, 4), ...begin] as Matrix,
           size: height,

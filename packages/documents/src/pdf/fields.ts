@@ -2,13 +2,14 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { commentLine } from "../comments.ts";
 import { joinLines } from "../lines.ts";
+import { type Box, type Matrix, turnBox } from "./drawn.ts";
 import { layOutPage, type TextPiece } from "./lines.ts";
 
 /** The used part of the library's record, which has no type. `rect` contains the left, bottom, right and top side. */
 interface Annotation {
   id: string;
   subtype: string;
-  rect: [number, number, number, number];
+  rect: Box;
   hidden?: boolean;
   textContent?: string[];
   contentsObj?: { str: string };
@@ -39,10 +40,14 @@ const NOTE_LINE = 18;
 export async function addFields(
   page: PDFPageProxy,
   pieces: readonly TextPiece[],
+  turn: Matrix,
 ): Promise<{ pieces: TextPiece[]; comments: string[] }> {
   const all = [...pieces];
   const comments: string[] = [];
-  const annotations = (await page.getAnnotations()) as Annotation[];
+  const annotations = ((await page.getAnnotations()) as Annotation[]).map((annotation) => ({
+    ...annotation,
+    rect: turnBox(annotation.rect, turn),
+  }));
   for (const annotation of annotations) {
     const { subtype, rect, hidden, contentsObj, titleObj } = annotation;
     if (hidden || subtype === "Link" || subtype === "Popup") continue;

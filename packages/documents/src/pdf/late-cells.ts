@@ -1,7 +1,7 @@
 // Some programs, such as LibreOffice Calc, write a table in two passes: first the cells with short texts, row by row,
 // and then those whose text has several lines or mixed scripts. If no lines or names tell where these late cells belong,
 // their rows are found here. Otherwise, they would come after the table.
-import { isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
+import { isFigure, isMet, joinCell, type Line, leftOf, middleOf, rightOf, type Span } from "./span.ts";
 
 interface Row {
   y: number;
@@ -21,12 +21,46 @@ const MOST_LINES = 60;
 const NARROWEST_COLUMN = 0.25;
 
 /** Puts each late cell into its row. Other pages stay as they are: columns of papers are read one after the other. */
-export function placeLateCells(lines: readonly Line[]): Line[] {
+export const placeLateCells = (lines: readonly Line[]): Line[] => placeByHeight(placeByRules(lines));
+
+/** Where lines are drawn between the rows, a late cell stands between the same ones as the rest of its row. */
+function placeByRules(lines: readonly Line[]): Line[] {
+  const late = new Set<Line>();
+  let lowest = Number.POSITIVE_INFINITY;
+  for (const line of lines) {
+    if (lowest < (line.floor ?? Number.NEGATIVE_INFINITY)) late.add(line);
+    lowest = Math.min(lowest, line.y);
+  }
+  const rows = Map.groupBy(lines, ({ floor }) => floor);
+  for (const [floor, row] of rows) {
+    const cells = toCells(row);
+    const isRow = cells.length > 1 && cells.every((cell) => cell.filter(({ text }) => isFigure(text)).length < 2);
+    const count = row.filter((line) => late.has(line)).length;
+    if (isRow && count > 0 && count < row.length) rows.set(floor, cells.flat());
+    else rows.delete(floor);
+  }
+  return lines.flatMap((line) => {
+    const row = rows.get(line.floor);
+    return row ? row.splice(0) : [line];
+  });
+}
+
+function toCells(row: readonly Line[]): Line[][] {
+  const cells: Line[][] = [];
+  for (const line of row) {
+    const met = cells.filter((cell) => cell.some((other) => isMet(other, line)));
+    for (const cell of met) cells.splice(cells.indexOf(cell), 1);
+    cells.push([...met.flat(), line]);
+  }
+  return cells.sort((one, other) => leftOf(one) - leftOf(other));
+}
+
+function placeByHeight(lines: readonly Line[]): Line[] {
   const { begin, end, rows } = findRows(lines);
   const late = lines.slice(end);
   // The head and foot of a page may be written before all else.
   const isHead = rows.length > 0 && rows.length < late.length && findBeside(late, rows).length === 0;
-  if (isHead) return [...lines.slice(0, end), ...placeLateCells(late)];
+  if (isHead) return [...lines.slice(0, end), ...placeByHeight(late)];
   const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
   const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
   if (!isTable || isColumn(late, rows) || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
@@ -89,7 +123,9 @@ const isGoingOn = (line: Line, next: Line | undefined) => next !== undefined && 
 
 const isBelow = (line: Line, above: Line) => {
   const drop = (above.y - line.y) / line.size;
-  return drop > 0.7 && drop < NEXT_LINE && isMet(line, above) && line.y > (above.floor ?? line.y - 1);
+  return (
+    drop > 0.7 && drop < NEXT_LINE && isMet(line, above) && middleOf(line) > (above.floor ?? Number.NEGATIVE_INFINITY)
+  );
 };
 
 /** Whether the late lines are the next column of a paper: most lines beside them are alone, and as long as a column. */

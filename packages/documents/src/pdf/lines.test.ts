@@ -216,3 +216,71 @@ test("a cell that nearly touches the next one stays apart, and a line between tw
   const rules = [{ left: 30, right: 200, bottom: 762, top: 762 }];
   expect(layOutPage(page, rules)).toBe("数量\t说明\n120\t黄铜加厚\n35\t塑料");
 });
+
+/** A table whose texts stand 20 below one another and 100 beside one another. */
+const rowsOf = (table: string[][]) =>
+  table.flatMap((row, line) => row.flatMap((text, column) => (text ? [piece(text, column * 100, line * 20)] : [])));
+
+test("below the title of a group, amounts stay in their columns, also where one of these is empty", () => {
+  const table = [
+    ["项目", "本年", "上年"],
+    ["负债"],
+    ["流动负债："],
+    ["短期借款", "", "500"],
+    ["应付账款", "", "120"],
+    ["权益："],
+    ["股本", "100", "100"],
+  ];
+  expect(layOutPage(rowsOf(table))).toBe(table.map((row) => row.join("\t")).join("\n"));
+});
+
+test("a table with lines between its columns only keeps its rows, and a long number in a cell goes on below", () => {
+  const line = (left: number, top: number, right = left, bottom = top) => ({
+    ...{ left: left - 5, right: right - 5 },
+    ...{ top: 815 - top, bottom: 815 - bottom },
+  });
+  const around = [line(0, 0, 300), line(0, 80, 300), ...[0, 100, 200, 300].map((left) => line(left, 0, left, 80))];
+  const table = [
+    ["日期", "支出", "余额"],
+    ["一月", "657.85", "895.42"],
+    ["二月", "", "737.04"],
+    ["三月", "12.00", "725.04"],
+  ];
+  expect(layOutPage(rowsOf(table), around)).toBe(table.map((row) => row.join("\t")).join("\n"));
+  const broken = [
+    ...[piece("一月", 0, 0), piece("12,345,67", 100, 0), piece("8", 180, 20), piece("9,345,678", 200, 0)],
+    ...[piece("二月", 0, 40), piece("12", 170, 40), piece("34", 270, 40)],
+  ];
+  expect(layOutPage(broken, [...around, line(0, 35, 300)])).toBe("一月\t12,345,67 8\t9,345,678\n二月\t12\t34");
+});
+
+test("a cell that is written late stands between the same lines as the rest of its row, at any height", () => {
+  const rules = [0, 15, 45, 60].map((y) => ({ left: -5, right: 300, top: 798 - y, bottom: 798 - y }));
+  const page = [
+    ...[piece("日期", 0, 0), piece("户名", 100, 0), piece("支出", 250, 0)],
+    ...[
+      piece("一月", 0, 28),
+      piece("657.85", 240, 42),
+      piece("二月", 0, 58),
+      piece("李四", 100, 58),
+      piece("12", 280, 58),
+    ],
+    ...[piece("杭州市西湖区", 100, 26), piece("石油分公司", 100, 40)],
+  ];
+  expect(layOutPage(page, rules)).toBe("日期\t户名\t支出\n一月\t杭州市西湖区石油分公司\t657.85\n二月\t李四\t12");
+});
+
+test("numbers that were written as one text stand in the columns of the others, and no text is lost", () => {
+  const page = rowsOf([
+    ["一季度", "120"],
+    ["二季度", "95"],
+  ]);
+  const figures = [
+    { text: "80", left: 10, right: 30 },
+    { text: "75", left: 100, right: 120 },
+  ];
+  expect(layOutPage([...page, { ...piece("80 75", 10, 40), width: 110, figures }])).toBe(
+    "一季度\t120\n二季度\t95\n80\t75",
+  );
+  expect(layOutPage([...page, piece("三季度", 0, 40), { ...piece("※", 100, 40), width: 0 }])).toContain("三季度\t※");
+});

@@ -3,16 +3,31 @@
 
 import { type FramedCell, findTables, type Rule } from "./cells.ts";
 import { placeLateCells } from "./late-cells.ts";
-import { type Cell, isFigure, isMet, joinCell, type Line, leftOf, rightOf, type Span } from "./span.ts";
+import {
+  type Cell,
+  isFigure,
+  isMet,
+  joinCell,
+  type Line,
+  leftOf,
+  middleOf,
+  rightOf,
+  type Span,
+  type Word,
+} from "./span.ts";
 import type { TaggedTable } from "./tagged.ts";
 
 export interface TextPiece {
   str: string;
+  /** Where its numbers stand, if it consists of several: they may belong to different columns. */
+  figures?: readonly Word[] | undefined;
   /** Tells its place in the document's structure. */
   mark?: number | undefined;
   width: number;
   /** The last four: the letters' slant and size, and where they begin. */
   transform: number[];
+  /** Such texts, as of a watermark, lie across others. */
+  isSlanted?: boolean;
 }
 
 /** Lines that stand closely below one another: a paragraph, or a cell of a table. */
@@ -42,10 +57,16 @@ export function layOutPage(
   rules: readonly Rule[] = [],
   tags: readonly TaggedTable[] = [],
 ): string {
-  const { tables, texts } = findTables(pieces, rules, tags);
+  const { tables, texts } = findTables(
+    pieces.filter(({ isSlanted }) => !isSlanted),
+    rules,
+    tags,
+  );
   const floors = rules.length > MOST_FLOORS ? [] : rules;
   const shown = texts.flatMap((text, index) => [layOutTexts(text, floors), ...showFramed(tables[index] ?? [])]);
-  return turnAround(toCharacters(shown.filter(Boolean).join("\n")));
+  // A watermark often says the same many times.
+  const slanted = new Set(pieces.flatMap(({ str, isSlanted }) => (isSlanted ? [str] : [])));
+  return turnAround(toCharacters([...shown, ...slanted].filter(Boolean).join("\n")));
 }
 
 /** Shows a table whose cells are known. */
@@ -77,25 +98,18 @@ function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []):
       row.push(block);
     } else rows.push([block]);
   }
-  const parted = rows.flatMap(partRow);
-  const shown: string[] = [];
-  for (let index = 0; index < parted.length; ) {
-    let end = index;
-    while (end < parted.length && parted[end]!.length > 1) end++;
-    if (end > index) shown.push(...showTable(parted.slice(index, end)));
-    else shown.push(...parted[index]![0]!.map(({ text }) => text));
-    index = Math.max(end, index + 1);
-  }
+  const shown = findRanges(rows.flatMap(partRow)).flatMap(showTable);
   // A first cell may be empty.
   return shown.join("\n").replace(/^\s*\n|\s+$/g, "");
 }
 
 function joinPieces(pieces: readonly TextPiece[], isCell: (left: number, line: Line) => boolean = () => false): Line[] {
   const lines: Line[] = [];
-  for (const { str, width, transform } of pieces) {
+  for (const { str, width, transform, figures } of pieces) {
     if (!str.trim()) continue;
     const [, , slant = 0, height = 0, left = 0, y = 0] = transform;
     const size = Math.hypot(slant, height) || 10;
+    const own = (figures ?? [{ text: str, left, right: left + width }]).map((word) => ({ ...word }));
     const last = lines.at(-1);
     const gap = left - (last?.right ?? 0);
     const isBeside = last && Math.abs(y - last.y) < Math.max(size, last.size) * 0.5;
@@ -106,12 +120,11 @@ function joinPieces(pieces: readonly TextPiece[], isCell: (left: number, line: L
       const isWord = gap > size * GAP.word;
       last.text += (isWord ? " " : "") + str;
       last.right = left + width;
-      if (isWord) last.words.push({ text: str, left, right: last.right });
-      else Object.assign(last.words.at(-1)!, { text: last.words.at(-1)!.text + str, right: last.right });
-    } else {
-      const word = { text: str, left, right: left + width };
-      lines.push({ ...word, y, size, words: [word] });
-    }
+      const [first, ...others] = own;
+      if (isWord) last.words.push(first!);
+      else Object.assign(last.words.at(-1)!, { text: last.words.at(-1)!.text + first!.text, right: first!.right });
+      last.words.push(...others);
+    } else lines.push({ text: str, left, right: left + width, y, size, words: own });
   }
   return lines;
 }
@@ -139,7 +152,8 @@ function partPieces(pieces: readonly TextPiece[]): Line[] {
 function addFloor(line: Line, rules: readonly Rule[]): Line {
   let floor = Number.NEGATIVE_INFINITY;
   for (const { left, right, top } of rules)
-    if (top < line.y && top > floor && left < line.left - SAME_PLACE && right > line.right + SAME_PLACE) floor = top;
+    if (top < middleOf(line) && top > floor && left < line.left - SAME_PLACE && right > line.right + SAME_PLACE)
+      floor = top;
   return { ...line, floor };
 }
 
@@ -149,7 +163,7 @@ function joinLines(lines: readonly Line[]): Block[] {
     const last = blocks.at(-1)?.at(-1);
     const drop = last ? (last.y - line.y) / Math.max(line.size, last.size) : 0;
     const isLike = last && Math.max(line.size, last.size) < Math.min(line.size, last.size) * 1.15;
-    const isBelow = last && drop >= 0.5 && drop <= GAP.line && isMet(line, last) && line.y > (last.floor ?? line.y - 1);
+    const isBelow = last && drop >= 0.5 && drop <= GAP.line && isMet(line, last) && middleOf(line) > last.floor!;
     if (isLike && isBelow && isAligned(line, last)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
@@ -210,11 +224,67 @@ function partRow(row: Block[]): Block[][] {
   return first!.map((_, at) => row.map((block) => [block[at]!]));
 }
 
+/** Finds the tables, and the texts between them. Below the title of a group, a table goes on in the same columns. */
+function findRanges(rows: readonly Block[][]): Block[][][] {
+  const found = groupRows(rows);
+  const columns = found.map((range) => findColumns(readCells(range)));
+  const ranges = groupRows(
+    found.flatMap((range, at) =>
+      range[0]!.length > 1
+        ? range
+        : range
+            .flat(2)
+            .map((line) => partAmounts(line, columns[at - 1]) ?? partAmounts(line, columns[at + 1]) ?? [[line]]),
+    ),
+  );
+  const count = (range: readonly Block[][]) => findColumns(readCells(range)).length;
+  for (let at = 2; at < ranges.length; ) {
+    const [above, title, below] = ranges.slice(at - 2, at + 1) as [Block[][], Block[][], Block[][]];
+    const isTitle = title[0]!.length === 1 && title.length <= MOST_ROWS_OF_HEAD;
+    if (isTitle && count([...above, ...below]) === Math.max(count(above), count(below)))
+      ranges.splice(at - 2, 3, [...above, ...title, ...below]);
+    else at++;
+  }
+  return ranges;
+}
+
+/** Puts the rows of each table together, and the lines of each text. */
+function groupRows(rows: readonly Block[][]): Block[][][] {
+  const ranges: Block[][][] = [];
+  for (const row of rows) {
+    const last = ranges.at(-1);
+    if (last && last[0]!.length > 1 === row.length > 1) last.push(row);
+    else ranges.push([row]);
+  }
+  return ranges;
+}
+
+/** A row that looks like a single text, since its amounts nearly touch. Each of them stands in a column of the table. */
+function partAmounts(line: Line, columns: readonly Span[] = []): Block[] | undefined {
+  const first = Math.max(
+    line.words.findIndex(({ text }) => isFigure(text)),
+    1,
+  );
+  const cells = [line.words.slice(0, first), ...line.words.slice(first).map((word) => [word])].map(joinWords);
+  const places = cells.map((cell) => columns.filter((column) => isMet(column, cell)));
+  const isRow =
+    cells.length > 1 &&
+    cells.slice(1).every(({ text }) => isFigure(text)) &&
+    places.every((met, at) => met.length === 1 && met[0] !== places[at - 1]?.[0]);
+  return isRow ? cells.map((cell) => [{ ...line, ...cell }]) : undefined;
+}
+
+/** The rows of a table without the titles of its groups. */
+function readCells(rows: readonly Block[][]): Cell[][] {
+  const cells = rows.filter(({ length }) => length > 1).map((row) => row.map(joinCell));
+  return cells.map((row) => row.flatMap((cell) => partFigures(cell, cells.flat())));
+}
+
 /** Puts each cell into the column above or below it, so that empty cells don't shift the others. */
 function showTable(rows: readonly Block[][]): string[] {
-  const cells = rows.map((row) => row.map(joinCell));
-  const table = cells.map((row) => row.flatMap((cell) => partFigures(cell, cells.flat())));
-  return putInColumns(table, findColumns(table));
+  const table = readCells(rows);
+  const lines = putInColumns(table, findColumns(table));
+  return rows.flatMap((row) => (row.length > 1 ? lines.shift()! : row[0]!.map(({ text }) => text)));
 }
 
 function putInColumns(table: readonly Cell[][], columns: readonly Span[]): string[] {
@@ -224,7 +294,14 @@ function putInColumns(table: readonly Cell[][], columns: readonly Span[]): strin
     const free = (cell: Cell) =>
       columns.filter((column) => !row.some((other) => other !== cell && isMet(column, other)));
     for (const cell of row.flatMap((cell) => partCell(cell, free(cell)))) {
-      const place = columns.findIndex((column) => isMet(column, cell));
+      const met = columns.findIndex((column) => isMet(column, cell));
+      const place =
+        met >= 0
+          ? met
+          : Math.max(
+              columns.findLastIndex(({ left }) => left <= cell.left),
+              0,
+            );
       texts[place] = [texts[place], cell.text].filter(Boolean).join(" ");
     }
     return texts.join("\t").trimEnd();

@@ -32,7 +32,7 @@ export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<P
 async function readPieces(pdf: PDFDocumentProxy, number: number) {
   const page = await pdf.getPage(number);
   const drawn = await readDrawn(page);
-  const written = await addFields(page, drawn.pieces);
+  const written = await addFields(page, drawn.pieces, drawn.turn);
   page.cleanup();
   return { ...drawn, ...written };
 }

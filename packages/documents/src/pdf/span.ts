@@ -11,7 +11,11 @@ export interface Line extends Cell {
 export interface Cell extends Span {
   text: string;
   /** The words of the text. Empty if it has several lines. */
-  words: (Span & { text: string })[];
+  words: Word[];
+}
+
+export interface Word extends Span {
+  text: string;
 }
 
 export interface Span {
@@ -20,9 +24,13 @@ export interface Span {
 }
 
 export const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
-export const isFigure = (text: string) => /^[\d.,%¥￥$€()*-]+$/.test(text);
+/** Dots alone lead the eye to a number. */
+export const isFigure = (text: string) => /^(?!\.+$)[\d.,%¥￥$€()*-]+$/.test(text);
 export const leftOf = (lines: readonly Span[]) => Math.min(...lines.map(({ left }) => left));
 export const rightOf = (lines: readonly Span[]) => Math.max(...lines.map(({ right }) => right));
+
+/** The height at which a line or a side of its cell is told from those above and below. */
+export const middleOf = ({ y, size }: { y: number; size: number }) => y + size * 0.3;
 
 /** Joins the lines of a cell into one, which is at the place of the first. */
 export function joinCell(lines: readonly Line[]): Line {

@@ -1,4 +1,4 @@
-import { PDFDocument, rgb } from "@cantoo/pdf-lib";
+import { degrees, PDFDocument, rgb } from "@cantoo/pdf-lib";
 import { expect, test, vi } from "vitest";
 import { pdfOf } from "../../../../src/main/lib/files/test-documents.ts";
 import { openPdf, pdfText } from "./text.ts";
@@ -89,4 +89,30 @@ test("a table without lines keeps the rows that the document's structure names",
   ].map((object, index) => `${index + 1} 0 obj${object}endobj`);
   const file = `%PDF-1.7\n${objects.join("\n")}\ntrailer<</Root 1 0 R>>`;
   expect(await pdfText(Buffer.from(file))).toBe("Tap of steel\t35\nPipe\t8");
+});
+
+test("a page is read as people see it: turned, with its fields, and with a watermark behind the other texts", async () => {
+  const document = await PDFDocument.create();
+  const page = document.addPage([300, 200]);
+  page.setRotation(degrees(90));
+  // On the turned page, a text runs up, and the next line stands on its right.
+  const write = (text: string, along: number, line: number, turn = 90) =>
+    page.drawText(text, { x: line * 20, y: along, size: 10, rotate: degrees(turn) });
+  write("Internal copy", 20, 1, 135);
+  for (const [index, row] of [
+    ["Item", "Price"],
+    ["Pipe", "8"],
+    ["Tap", "35"],
+  ].entries())
+    for (const [column, text] of row.entries()) write(text, 10 + column * 60, index + 1);
+  // Some programs write a sign of another font after the text on its right.
+  write("cash", 22, 5);
+  write("X", 10, 5);
+  write("Name:", 10, 6);
+  const name = document.getForm().createTextField("name");
+  name.setText("Li Ming");
+  name.addToPage(page, { x: 122, y: 50, width: 80, height: 14, rotate: degrees(90) });
+  expect(await pdfText(await document.save())).toBe(
+    "Item\tPrice\nPipe\t8\nTap\t35\nX cash\nName: Li Ming\nInternal copy",
+  );
 });
