@@ -4,7 +4,7 @@ import { Worker } from "node:worker_threads";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { ServiceError } from "../http.ts";
 import { decodePage } from "./web-page/charset.ts";
-import type { WebPage } from "./web-page-worker.ts";
+import type { WebPage } from "./web-page/page-text.ts";
 
 const LIMIT_MS = 30_000;
 const MEMORY_LIMIT_MB = 1024;

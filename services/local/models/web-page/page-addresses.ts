@@ -28,6 +28,8 @@ export function addressOf(name: string, attributes: PageElement["attributes"], p
 export function shownAddress(address: string, { url, base }: PagePlace): string | undefined {
   const target = URL.parse(address, base);
   if (!address.trim() || !target || !/^(?:https?|ftp|mailto|tel):$/.test(target.protocol)) return undefined;
+  // The rest is what a new mail would say.
+  if (target.protocol === "mailto:") target.search = "";
   const isSamePage = target.hash && target.href.slice(0, -target.hash.length) === url.replace(/#.*/, "");
   return isSamePage ? undefined : target.href.replace(/(?:%[89A-F][\dA-F])+/gi, readLetters);
 }

@@ -13,7 +13,8 @@ export interface Amount {
 }
 
 const LONG_LINK = 20;
-const FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|ofd|zip|rar|7z|csv|txt|odt|ods)(?:$|[?#\s)）])/i;
+/** The name of a document that can be downloaded. */
+export const FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|ofd|zip|rar|7z|csv|txt|odt|ods)(?:$|[?#\s)）])/i;
 
 const nothing = (): Amount => ({ text: 0, links: 0, longLinks: 0, linkCount: 0, article: 0, hasFile: false });
 

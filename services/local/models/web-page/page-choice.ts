@@ -32,7 +32,7 @@ export function choosePage(root: PageElement, title: string): { title: string; p
   const asides = takeAsides(root);
   if (heading?.parent) heading.parent.parts = heading.parent.parts.filter((part) => part !== heading);
   return {
-    title: heading ? textOf(heading).replace(/\s+/g, " ").trim() : title,
+    title: (heading ? textOf(heading) : title).replace(/\s+/g, " ").trim(),
     parts: [...root.parts, ...asides, ...front.parts],
   };
 }
@@ -79,7 +79,10 @@ function findStart(root: PageElement): PageElement {
 function takeBefore(root: PageElement, start: PageElement): PagePart[] {
   const levels: { parent: PageElement; before: PagePart[]; after: PagePart[] }[] = [];
   for (let child = start, { parent } = start; parent; child = parent, { parent } = parent) {
-    const index = parent.parts.indexOf(child);
+    const isBlock = (part: PagePart) => isElement(part) && part.place === "block";
+    const place = parent.parts.indexOf(child);
+    // What stands on the same line stays with it.
+    const index = isBlock(child) ? place : parent.parts.slice(0, place).findLastIndex(isBlock) + 1;
     levels.push({ parent, before: parent.parts.slice(0, index), after: parent.parts.slice(index) });
   }
   const { article } = amountOf(levels.flatMap(({ before }) => before));
@@ -105,16 +108,22 @@ function forgetArticle(element: PageElement): void {
   for (const child of childElements(element)) forgetArticle(child);
 }
 
-function takeAsides(element: PageElement): PagePart[] {
+/** Takes out what stands beside the text: also lists of links between the title and the text. */
+function takeAsides(root: PageElement): PagePart[] {
   const taken: PagePart[] = [];
-  element.parts = element.parts.filter((part) => {
-    if (!isElement(part)) return true;
-    if (part.amount!.article > 0) taken.push(...takeAsides(part));
-    else if (part.name === "aside" || ASIDE.test(signsOf(part))) {
-      taken.push(part);
-      return false;
-    }
-    return true;
-  });
+  let hasBegun = false;
+  function take(element: PageElement): void {
+    hasBegun ||= element.isArticle;
+    element.parts = element.parts.filter((part) => {
+      if (!isElement(part)) return true;
+      const { article, text, links, linkCount, hasFile } = part.amount!;
+      const isList = !hasBegun && !hasFile && linkCount > 2 && links > text / 2;
+      const isAside = article === 0 && (part.name === "aside" || ASIDE.test(signsOf(part)) || isList);
+      if (isAside) taken.push(part);
+      else take(part);
+      return !isAside;
+    });
+  }
+  take(root);
   return taken;
 }

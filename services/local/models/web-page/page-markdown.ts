@@ -2,6 +2,7 @@
 // can be searched as it stands on the page.
 import { SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
 import { raisedText } from "@velmora/shared/utils/raised-text.ts";
+import { FILE } from "./page-amounts.ts";
 import { codeBlock } from "./page-code.ts";
 import { Flow } from "./page-flow.ts";
 import { areApart } from "./page-spaces.ts";
@@ -192,6 +193,8 @@ function writeField({ attributes: { type = "text", value = "", checked } }: Page
   else if (/^(?:text|number|tel|email|url|date)$/i.test(type)) flow.add(value);
 }
 
-function writeFrame({ address, attributes }: PageElement, flow: Flow): void {
-  if (address) flow.addBlock(`[${attributes.title || "内嵌的页面"}](${address})`);
+/** Most others beside the article are advertisements and buttons. */
+function writeFrame({ name, address, attributes, isArticle }: PageElement, flow: Flow): void {
+  if (address && (isArticle || name === "frame" || FILE.test(address)))
+    flow.addBlock(`[${attributes.title || "内嵌的页面"}](${address})`);
 }

@@ -10,8 +10,10 @@ const PEOPLE_TEXT = /^\s*(?:作者|记者|编辑|来源|by\b)/i;
 /** Where the visitor is, and whom the page can be sent to. */
 const PLACE_TEXT = /^\s*(?:.{0,4}位置|分享(?:到|至)?|you are here|share(?: this| on)?)\s*[：:]/i;
 const SHORT_TEXT = 40;
-/** Such as "打印" or "大 中 小". */
-const LONGEST_CONTROL = 12;
+/** Links such as "打印" or "大 中 小", and those that send the page to other people. */
+const CONTROL = /^javascript:(?!\s*(?:void|;|$))/i;
+const SHARING = /[/.]share[/.?]|sharer?\.php|\/intent\/|connect\.qq\.com\/widget/i;
+const LONGEST_CONTROL = 15;
 
 export function dropMenus(element: PageElement): void {
   const { linkCount = 0, article = 0 } = element.amount ?? {};
@@ -56,5 +58,5 @@ function hasShortLinks({ text, links, longLinks, linkCount }: Amount, isNamed: b
 function isControl(part: PagePart): boolean {
   if (!isElement(part) || !part.amount || part.amount.article > 0) return false;
   const { href = "" } = part.attributes;
-  return /^javascript:(?!\s*(?:void|;|$))/i.test(href) && part.amount.text <= LONGEST_CONTROL;
+  return (CONTROL.test(href) || SHARING.test(href)) && part.amount.text <= LONGEST_CONTROL;
 }

@@ -15,6 +15,8 @@ interface Rule {
 }
 
 const LONGEST_SHEETS = 500_000;
+/** For elements of one name or class. */
+const MOST_RULES = 100;
 /** Blocks that hold other rules, such as those for printing or for narrow screens. */
 const NESTED = /@[^{};]*\{(?:[^{}]*\{[^{}]*\})*[^{}]*\}/g;
 const USEFUL = /(?:^|[;\s])(?:display|visibility|white-space|float|margin(?:-left|-right)?)\s*:/i;
@@ -34,7 +36,7 @@ export function readSheets(sheets: string): (element: PageElement) => string {
       if (!steps || !last) continue;
       const key = last.id ? `#${last.id}` : last.classes[0] ? `.${last.classes[0]}` : last.name;
       const rules = byKey.get(key) ?? [];
-      rules.push({ steps, style });
+      if (rules.length < MOST_RULES) rules.push({ steps, style });
       byKey.set(key, rules);
     }
   }
@@ -44,7 +46,7 @@ export function readSheets(sheets: string): (element: PageElement) => string {
     const keys = [element.name, ...element.classes.map((name) => `.${name}`), `#${id}`];
     return keys
       .flatMap((key) => byKey.get(key) ?? [])
-      .filter(({ steps }) => matches(element, steps, steps.length - 1))
+      .filter(({ steps }) => matches(element, steps))
       .map(({ style }) => style)
       .join(";");
   };
@@ -65,15 +67,19 @@ function readSelector(selector: string): Step[] | undefined {
   }));
 }
 
-function matches(element: PageElement, steps: readonly Step[], index: number): boolean {
-  const { name, id, classes } = steps[index]!;
-  if ((name && name !== element.name) || (id && id !== element.attributes.id)) return false;
-  if (!classes.every((each) => element.classes.includes(each))) return false;
-  const before = steps[index - 1];
-  if (!before) return true;
-  for (let at = element.parent; at; at = at.parent) {
-    if (matches(at, steps, index - 1)) return true;
-    if (before.isParent) return false;
+/** Of several elements around this one that fit a step, the nearest is taken. */
+function matches(element: PageElement, steps: readonly Step[]): boolean {
+  let at: PageElement | undefined = element;
+  for (let index = steps.length - 1; index >= 0; index--) {
+    const isParent = steps[index]!.isParent || index === steps.length - 1;
+    while (at && !isParent && !fits(at, steps[index]!)) at = at.parent;
+    if (!at || !fits(at, steps[index]!)) return false;
+    at = at.parent;
   }
-  return false;
+  return true;
 }
+
+const fits = (element: PageElement, { name, id, classes }: Step) =>
+  (!name || name === element.name) &&
+  (!id || id === element.attributes.id) &&
+  classes.every((each) => element.classes.includes(each));

@@ -16,6 +16,8 @@ export interface DataTable {
 
 /** A longer text in a table of one row is a column of the page. */
 const LONGEST_CELL = 300;
+/** No person could read a larger one. */
+const MOST_PLACES = 2_000_000;
 
 /** Undefined for a table that only arranges the page. */
 export function readTable(table: PageElement): DataTable | undefined {
@@ -26,6 +28,8 @@ export function readTable(table: PageElement): DataTable | undefined {
     return own.map((row, index) => cellsOf(row, own.length - index));
   });
   if (rows.length === 1 && rows[0]!.some(({ element }) => textOf(element).length > LONGEST_CELL)) return undefined;
+  const widest = rows.reduce((most, row) => Math.max(most, row.length), 0);
+  if (rows.length * widest > MOST_PLACES) return undefined;
   const grid = placeCells(rows, (cell) => cell);
   const width = grid.reduce((most, row) => Math.max(most, row.length), 0);
   return width > 1 ? { captions: childElements(table, "caption"), rows: grid, width } : undefined;

@@ -18,7 +18,7 @@ export interface PageElement {
   /** Whether all that is in it stands apart. */
   isRow: boolean;
   keepsSpaces: boolean;
-  /** Whether the texts directly in it belong to the page's article. */
+  /** Whether it is a picture or a frame of the page's article, or the texts directly in it belong there. */
   isArticle: boolean;
   amount?: Amount;
 }
@@ -77,7 +77,7 @@ const NUMBERS_BESIDE_CODE = /gutter|line-?(?:no|num|index)|ln-num|blob-num/i;
 /** Elements within more others than this are read as parts of the last one. */
 const MOST_LEVELS = 400;
 
-/** Each picture and each element with texts gets an attribute of its own: the mark with its place in `elements`. */
+/** Each picture, frame and element with texts gets an attribute of its own: the mark with its place in `elements`. */
 export function readTree(
   body: PageNode,
   sheets: string,
@@ -117,7 +117,7 @@ export function readTree(
     if (isHidden(element) || isNumbering || !applyStyle(element, `${styleOf(element)};${attributes.style ?? ""}`))
       return undefined;
     if (SOURCES.has(element.name)) element.address = addressOf(element.name, attributes, place);
-    if (element.name === "img") mark(node, element);
+    if (element.name !== "a" && SOURCES.has(element.name)) mark(node, element);
     parent.parts.push(element);
     return element;
   }

@@ -1,0 +1,95 @@
+import { expect, test } from "vitest";
+import { readPageText } from "./page-text.ts";
+
+const URL = "https://site.test/news/1.html";
+const read = (html: string) => readPageText({ html, url: URL });
+const body = "<p>本次改造涉及三个街道，共有两千户居民受益，预计明年六月完工。</p>".repeat(8);
+const text = "本次改造涉及三个街道，共有两千户居民受益，预计明年六月完工。";
+
+test("an office's notice is told from its title to its forms, without menus and what is hidden", () => {
+  const page =
+    read(`<!doctype html><html><head><title>关于改造供水管道的通知_滨江区</title><style>.code { display: none }</style></head><body>
+    <div>今天是2026年12月29日</div><ul><li><a href="/">首页</a></li><li><a href="/a">政务公开</a></li><li><a href="/b">办事服务</a></li></ul>
+    <div class="t">关于改造供水管道的通知</div><div><span>发布时间：2019-03-01</span><span>来源：水务局</span><a href="javascript:print()">打印</a></div>
+    <div id="content">${body}<p style="display:none">暗文</p></div><div class="code">扫码</div>
+    <ul><li><a href="a/1.docx">申报表</a></li></ul><div>分享到：<a href="#">微博</a></div></body></html>`);
+  expect(page.startsWith(`# 关于改造供水管道的通知\n\n发布时间：2019-03-01 来源：水务局\n\n${text}`)).toBe(true);
+  expect(page.endsWith(`${text}\n\n- [申报表](https://site.test/news/a/1.docx)\n\n今天是2026年12月29日`)).toBe(true);
+});
+
+test("an article of WeChat is read although its script hasn't shown it, with the day that the script knows", () => {
+  const page =
+    read(`<meta property="og:title" content="供水问答"><script>var ct = "1551427200";</script><h1>供水问答</h1><a id="js_name" href="javascript:void(0)">滨江水务</a>
+    <div id="js_content" style="visibility: hidden; opacity: 0">${body}<p style="visibility: hidden">暗文</p></div>`);
+  expect(page).toBe(`# 供水问答\n\n发布时间：2019-03-01\n\n滨江水务\n\n${Array(8).fill(text).join("\n\n")}`);
+});
+
+test("what stands beside the text follows it: a price, all answers, the threads of a forum", () => {
+  const answer = (name: string, words: string) =>
+    `<div class="answer"><p>${words}</p><a href="/u/${name}">${name}</a></div>`;
+  const page =
+    read(`<title>水管冻住了怎么办 - 问答</title><aside><h3>热门</h3><a href="/9">如何挑选净水器的滤芯</a></aside><h1>水管冻住了怎么办</h1><time datetime="2021-01-07T10:00">三年前</time>
+    <b>悬赏 ¥5</b>${answer("甲", text.repeat(6))}${answer("乙", "用温水慢慢浇。")}${answer("丙", "等它自己化开。")}`);
+  const places = [
+    "三年前（2021-01-07 10:00）",
+    "悬赏 ¥5",
+    "[甲]",
+    "用温水慢慢浇。",
+    "等它自己化开。",
+    "[如何挑选净水器的滤芯](https://site.test/9)",
+  ];
+  expect(places.map((place) => page.indexOf(place))).toEqual(
+    places.map((place) => page.indexOf(place)).sort((a, b) => a - b),
+  );
+  expect(page).toContain(places[0]);
+  const threads = ["九成新自行车转让", "求购婴儿床", "收旧书"].map(
+    (name, index) => `<tr><td><a href="/t/${index}">${name}</a><td><a href="/u">张三</a>`,
+  );
+  expect(read(`<title>二手</title><table><tr><th>标题<th>作者${threads.join("")}</table>`)).toContain(
+    "| [求购婴儿床](https://site.test/t/1) |",
+  );
+});
+
+test("joined cells keep their columns, also under a title, and a table that arranges the page is none", () => {
+  const page =
+    read(`<table><tr><td colspan="99">收费表</td></tr><tr><td rowspan="2">水费<td>居民<td>3元</tr><tr><td>单位<td>5元|吨</tr></table>
+    <table><tr><td><h2>通知</h2><td>正文</table>`);
+  expect(page).toBe(
+    "| 收费表 |  |  |\n| --- | --- | --- |\n| 水费 | 居民 | 3元 |\n| （同上） | 单位 | 5元\\|吨 |\n\n## 通知\n\n正文",
+  );
+});
+
+test.each([
+  ["DD2026<em>0815</em>77，*due_date*", "DD2026081577，*due_date*"],
+  ["10<sup>8</sup> 次，<i>¥</i><b>1,299</b><small>.00</small>", "10^8 次，¥1,299.00"],
+  ["<span class=n>王敏</span><span class=d>2026-03-01</span>", "王敏 2026-03-01"],
+  ["<div style='display:flex'><span>库存</span><span>23</span></div>", "库存 23"],
+  ["<del>¥9</del>&nbsp;<wbr>&shy;¥8", "~~¥9~~ ¥8"],
+  [
+    "<p>见<a href='#a' title='x'>第二节</a>和<a href='/wiki/%E6%B0%B4' title='水'>水</a></p>",
+    "见第二节和[水](https://site.test/wiki/水)",
+  ],
+])("%s is told as it stands on the screen", (html, told) => {
+  expect(read(html)).toBe(told);
+});
+
+test.each([
+  "<pre>if a:\n    due_date = 1</pre>",
+  "<pre><code>if a:<br>&nbsp;&nbsp;&nbsp;&nbsp;due_date = 1</code></pre>",
+  "<pre><code>if a:</code><code>    due_date = 1</code></pre>",
+  "<pre><div>if a:</div><div>    due_date = 1</div></pre>",
+  "<table><tr><td class=gutter><pre>1\n2</pre><td><pre><span class=line>if a:</span><br><span class=line>    due_date = 1</span></pre></table>",
+])("code keeps its lines and indents: %s", (html) => {
+  expect(read(html)).toBe("```\nif a:\n    due_date = 1\n```");
+});
+
+test.each([
+  ["<base href='/b/'><a href=c>词</a>", "[词](https://site.test/b/c)"],
+  ["<meta http-equiv=refresh content=\"0; url='/new'\">", "[这个网页只转到另一个网址：https://site.test/new]"],
+  [
+    "<div id=app></div><script src=/a.js></script>",
+    "[这个网页的内容要由脚本载入，这里读不到。请改用浏览器工具（BrowserNavigate）打开它]",
+  ],
+])("%s says where to go on", (html, told) => {
+  expect(read(html)).toBe(told);
+});
