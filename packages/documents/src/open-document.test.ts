@@ -114,3 +114,22 @@ test("ticks are signs of their own fonts", () => {
   );
   expect(openDocumentText(zipOf({ ...parts, "styles.xml": styles }))).toBe("☑是 ☐否R");
 });
+
+test("items can begin with a number of their own, and a level that is left out counts", () => {
+  const item = (content: string, look = "") => `<text:list-item${look}>${content}</text:list-item>`;
+  const line = (words: string) => `<text:p>${words}</text:p>`;
+  const inner = (...items: string[]) => `<text:list>${items.join("")}</text:list>`;
+  const items = [
+    item(inner(item(line("甲")))),
+    item(line("乙") + inner(item(line("丙"), ' text:start-value="4"'), item(line("丁")))),
+  ];
+  const levels = [1, 2].map(
+    (level) =>
+      `<text:list-level-style-number text:level="${level}" style:num-format="1" text:display-levels="${level}"/>`,
+  );
+  const styles = `<office:document-styles${NAMES}><office:styles><text:list-style style:name="L">${levels.join("")}</text:list-style></office:styles></office:document-styles>`;
+  const body = `</text:p><text:list text:style-name="L">${items.join("")}</text:list><text:p>`;
+  expect(openDocumentText(zipOf({ ...openDocumentParts("text", body), "styles.xml": styles }))).toBe(
+    "1.1 甲\n\n2 乙\n\n2.4 丙\n\n2.5 丁",
+  );
+});

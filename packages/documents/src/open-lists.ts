@@ -23,18 +23,21 @@ export function readPointNumbers(roots: readonly (Element | null)[]): (point: El
       .map((style) => [attribute(style, "style:name"), childElements(style).map(readLevel)]),
   );
   const count = countLists();
-  const uses = new Map<Element, string>();
+  /** Which list each outermost one belongs to, and the last of each style. */
+  const uses = new Map<Element | string, string>();
+  let begun = 0;
   return (point) => {
     const lists = listsAround(point);
     const whole = lists.at(-1)!;
-    const style = lists.map((list) => attribute(list, "text:style-name")).find(Boolean) ?? "";
-    const levels = styles.get(style)?.slice(0, lists.length) ?? [];
+    const own = lists.map((list) => attribute(list, "text:style-name")).find(Boolean) ?? "";
+    const levels = styles.get(attribute(point, "text:style-override") ?? own)?.slice(0, lists.length) ?? [];
     if (levels.length < lists.length) return "- ";
     // A list can continue the numbers of an earlier one.
     const goesOn = attribute(whole, "text:continue-numbering") === "true" || attribute(whole, "text:continue-list");
-    const use = uses.get(whole) ?? (goesOn ? style : `${style} ${uses.size}`);
-    uses.set(whole, use);
-    const number = count(style, use, levels, goesOn ? undefined : levels.at(-1)!.start);
+    const list = uses.get(whole) ?? ((goesOn && uses.get(own)) || `${own} ${uses.size}`);
+    for (const key of [whole, own]) uses.set(key, list);
+    const start = attribute(point, "text:start-value");
+    const number = start === undefined ? count(list, "", levels) : count(list, `${begun++}`, levels, Number(start));
     return number && `${number} `;
   };
 }
