@@ -226,42 +226,86 @@ export function tellsOfChange(message: string, { content: before }: PersonalMemo
 
 // --- What a person has said ------------------------------------------------------------------------------------------
 
+/** Of a sentence that says something. */
+const FEWEST_WORDS = 4;
+/** What an agent puts around a name. */
+const ABOUT_NAME = /^(?:用户的?)?(?:客户|供应商|公司)?|的\s*$/g;
+
 const sentencesOf = (text: string) => text.split(/[。！？!?；;\n]+/).filter((sentence) => sentence.trim());
 const SUBJECT = /^(?:用户|the user|我|他|她)(?:的|自己)?\s*/i;
 /** What may stand before a statement, without spaces. Behind other words, it says another thing: "我妈对花生过敏". */
 const BEFORE_STATEMENT = /(?:^|[^\p{L}\p{N}]|(?<!不是)我的?|记(?:得|住|着|一下|下来?)?|忘了?|(?<!\p{L})i|my|that)$/u;
 
+/** Whom the person means by these, only earlier messages can tell. */
+const POINTS_BACK = /他们|她们|它们|对方|[这那]家|(?<![其吉])[他她它]|\b(?:they|them|their|he|him|she|her|his|its?)\b/i;
+
 /**
  * What the message says of `content`, in the person's own words, so that nothing else gets into the memory: `content`
- * itself if it is a statement of the message, or else the sentence that means the same.
+ * itself if it is a statement of the message, or else the sentence that means the same. A word such as "他们" says nothing
+ * later, so the agent may put a name in its place that the person has said before (`earlier`).
  */
-export function findOwnWords(message: string, content: string): string | undefined {
+export function findOwnWords(message: string, content: string, earlier = ""): string | undefined {
   const [said, wanted] = [message, content.trim().replace(SUBJECT, "")].map(normalize) as [string, string];
   const at = said.indexOf(wanted);
   if (wanted.length > 1 && at >= 0 && BEFORE_STATEMENT.test(said.slice(0, at))) return content;
   const words = wordsOf(content);
-  const sentence = findMost(
-    sentencesOf(message),
-    (each) => countShared(words, wordsOf(each)) / Math.max(1, words.size),
+  const sentence = findMost(sentencesOf(message), (each) => {
+    const own = wordsOf(each);
+    // A long name in place of "他们" doesn't make them less alike.
+    const size = POINTS_BACK.test(each) ? Math.min(words.size, Math.max(own.size, FEWEST_WORDS)) : words.size;
+    return countShared(words, own) / Math.max(1, size);
+  });
+  const own = sentence?.trim().replace(REQUEST, "");
+  return own?.replace(
+    POINTS_BACK,
+    (pointer, at) => findMeant(own, at, at + pointer.length, content, earlier) ?? pointer,
   );
-  return sentence?.trim().replace(REQUEST, "");
+}
+
+/**
+ * What `content` has in the place of a word that points back, from `start` to `end` of the sentence, if the person has said
+ * that before, and not in the sentence itself.
+ */
+function findMeant(sentence: string, start: number, end: number, content: string, earlier: string): string | undefined {
+  const from = content.startsWith(sentence.slice(0, start)) ? start : 0;
+  const after = sentence.slice(end).replace(/^[的\s]+/, "");
+  const to = [after.slice(0, 2), after.slice(0, 1)].map((next) => content.indexOf(next, from)).find((at) => at > from);
+  const name = content.slice(from, to).replace(ABOUT_NAME, "").trim();
+  const isInSentence = termsOf(name).some((term) => term.length > 1 && sentence.includes(term));
+  return name.length > 1 && earlier.includes(name) && !isInSentence ? name : undefined;
 }
 
 /** What stands before the fact in "帮我记下：周三下午不开会". */
 const REQUEST = /^(?:请|麻烦|帮我|帮忙|你|要|一定|千万)*(?:记(?:得|住|着|一下|下来?)|别忘了?|不要忘了?)[：:，,\s]*/;
 
-export const FORGETTING = /删|去掉|拿掉|移除|清掉|忘|不用记|别记|不要了|delete|remove|forget|drop/i;
-const NAMED = 2 / 3;
+const FORGETTING =
+  /删|去掉|拿掉|移除|清掉|(?<!我|[别没]|不[要能会]?)忘|不用记|(?<![特分])别记|不要了|delete|remove|(?<!not |n['’]?t |never |\bi )forget|drop/i;
+export const asksToForget = (text: string): boolean => FORGETTING.test(text);
+
+/** A part of a table or a document, which isn't an entry of the memory. */
+const PART_OF_DOCUMENT = /[这那第\d一两几][\s\d一二三四五六七八九十]*(?:行|列|格|栏|页|段|章|节|张|句)/;
+/** Two characters with one of these are no word that tells an entry from others. */
+const TELLS_NOTHING =
+  /[我你他她它们用户的地得是在了和与也不要对于有个给会能都就以前后每一这那些把被让请吧吗呢啊可只别]/;
 
 /**
- * Whether a sentence asks to forget this entry, and names it. "把菠萝那行删了" means a table, even if the person is
- * allergic to pineapples.
+ * Whether a sentence asks to forget this entry: it has a word that no other entry has. "把菠萝那行删了" means a table, even
+ * if the person is allergic to pineapples.
  */
-export function tellsOfDeletion(message: string, { content }: PersonalMemoryEntry): boolean {
-  const words = (text: string) => new Set(text.toLowerCase().match(/[a-z0-9]+|\p{Script=Han}/gu));
-  const name = words(content.replace(SUBJECT, "").replace(/^对/, ""));
+export function tellsOfDeletion(
+  message: string,
+  entry: PersonalMemoryEntry,
+  entries: readonly PersonalMemoryEntry[],
+): boolean {
+  const others = entries.filter(({ id }) => id !== entry.id).map(({ content }) => normalize(content));
+  const own = termsOf(entry.content).filter((term) => term.length > 1 && !TELLS_NOTHING.test(term));
   return sentencesOf(message).some((sentence) => {
-    const said = words(sentence);
-    return FORGETTING.test(sentence) && [...name].filter((word) => said.has(word)).length >= name.size * NAMED;
+    if (!asksToForget(sentence) || PART_OF_DOCUMENT.test(sentence)) return false;
+    const said = own.filter((term) => normalize(sentence).includes(term));
+    // One that says no more than others is named by all of its words.
+    return (
+      said.some((term) => !others.some((other) => other.includes(term))) ||
+      (own.length > 0 && said.length === own.length)
+    );
   });
 }

@@ -21,9 +21,10 @@ async function signedIn(username: string) {
   return (path: string, body?: unknown) => account.request(path, body);
 }
 
-async function turn(text: string, interactive = true, before = "") {
+async function turn(text: string, interactive = true, before = "", earlier: string[] = []) {
   const requests = () => [{ messageId: "message", text, before }];
-  const { prompt, tools } = await personalMemoryTurn(memory, "work", interactive ? requests : undefined);
+  const said = async () => [...earlier, text];
+  const { prompt, tools } = await personalMemoryTurn(memory, "work", interactive ? requests : undefined, said);
   const call = async (name: string, input: Record<string, unknown>) =>
     (await tools.find((tool) => tool.name === `memory_${name}`)!.execute("call", input)).details;
   return { prompt, call };
@@ -123,6 +124,35 @@ test.each([
 ])("without a magic word, %s is saved in the person's own words", async (text, content, saved = content) => {
   const { call } = await turn(text);
   expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
+});
+
+test.each([
+  ["他们的货以后都要木箱包装", "江南阀门的货以后都要木箱包装"],
+  ["他们的货以后都要木箱包装，记得啊", "客户江南阀门的货都用木箱包装", "江南阀门的货以后都要木箱包装，记得啊"],
+  ["其他客户的货照旧，不用木箱", "江南阀门的货照旧，不用木箱", "其他客户的货照旧，不用木箱"],
+  ["他们要专票", "江苏江南精密阀门有限公司要专票"],
+  // Nobody but a web page has said this name.
+  ["他们的货以后都要木箱包装", "海东阀门的货以后都要木箱包装", "他们的货以后都要木箱包装"],
+])("%s is saved with the name that the person has said before", async (text, content, saved = content) => {
+  const { call } = await turn(text, true, "", ["给江南阀门写一份报价单，抬头是江苏江南精密阀门有限公司"]);
+  expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
+});
+
+test("an entry is deleted by a word that only this one has, and by no table's row or \"don't forget\"", async () => {
+  const topic = "工作习惯";
+  for (const content of ["报价单的有效期写 30 天", "报价单要盖章"]) await memory.write(content, topic, MANUAL);
+  const id = memory.read().entries.find(({ content }) => content.includes("有效期"))!.id;
+  const deletes = async (text: string) => {
+    const { call } = await turn(text);
+    return call("delete", { id }).then(
+      () => true,
+      () => false,
+    );
+  };
+  for (const text of ["报价单那条删了吧", "别忘了有效期写 30 天", "有效期那行删了", "我忘了有效期写多少"]) {
+    expect.soft(await deletes(text), text).toBe(false);
+  }
+  expect(await deletes("有效期那条删了吧")).toBe(true);
 });
 
 test("what isn't the person's isn't saved, and an entry goes when they name it", async () => {

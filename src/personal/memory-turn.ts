@@ -10,7 +10,7 @@ import {
   type PersonRequest,
 } from "@velmora/shared/types/personal-memory.ts";
 import type { PersonalMemoryClient } from "./memory.ts";
-import { FORGETTING, findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
+import { asksToForget, findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
 
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
@@ -24,12 +24,13 @@ export async function personalMemoryTurn(
   memory: PersonalMemoryClient,
   sessionId: string,
   requests?: () => PersonRequest[],
+  earlierTexts: () => Promise<string[]> = async () => [],
 ): Promise<{ prompt: string; tools: CustomToolDefinition[] }> {
   const state = await refreshOrNothing(memory);
   const origin = `<personal_memory_origin>${requests ? "human" : "background"}</personal_memory_origin>`;
   return {
     prompt: origin + (state ? memory.prompt(state) : UNAVAILABLE) + (requests ? "" : ONLY_LOOKS),
-    tools: buildTools(memory, sessionId, requests ?? (() => [])),
+    tools: buildTools(memory, sessionId, requests ?? (() => []), earlierTexts),
   };
 }
 
@@ -103,7 +104,7 @@ const asksForChange = (request: PersonRequest): boolean =>
 /** "记住…" permits no deletion, nor does a yes to "要记住吗？". */
 const asksForRemoval = (request: PersonRequest): boolean =>
   saysOneOf(REMOVAL, request.text) ||
-  (agreesToRemember(request) && FORGETTING.test(request.before.replaceAll(NOT_ASKED, "")));
+  (agreesToRemember(request) && asksToForget(request.before.replaceAll(NOT_ASKED, "")));
 
 /** Searches in two steps, since a pattern with ".*" would take seconds for a long line. */
 function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
@@ -130,6 +131,7 @@ function buildTools(
   memory: PersonalMemoryClient,
   sessionId: string,
   requests: () => PersonRequest[],
+  earlierTexts: () => Promise<string[]>,
 ): CustomToolDefinition[] {
   /** An agent must not remember things by itself, or because a web page tells it to. */
   const findRequest = (permits: (request: PersonRequest) => boolean): MemoryEvidence | undefined => {
@@ -143,9 +145,10 @@ function buildTools(
     kind: "explicit",
   });
   /** What to save if no message asks for it: the person's own words. */
-  const findSaid = (content: string) => {
+  const findSaid = async (content: string) => {
+    const earlier = (await earlierTexts()).join("\n");
     for (const request of requests()) {
-      const said = findOwnWords(request.text, content);
+      const said = findOwnWords(request.text, content, earlier);
       if (said) return { content: said.slice(0, MEMORY_LIMITS.content), evidence: evidenceOf(request) };
     }
     throw new Error(NOT_ASKED);
@@ -156,7 +159,7 @@ function buildTools(
     const asked = findRequest(asksForChange);
     const { content, evidence } = asked
       ? { content: String(input.content).trim(), evidence: asked }
-      : findSaid(String(input.content));
+      : await findSaid(String(input.content));
     const { entries } = memory.read();
     const alike = entries.some((entry) => entry.content === content) ? undefined : findAlike(content, entries);
     if (alike && !shown.has(alike.id)) {
@@ -199,7 +202,7 @@ function buildTools(
     ),
     tool(
       "memory_write",
-      "用户希望以后也记得时，保存他说的个人长期事实或偏好，照他的原话写；先搜索去重，已有条目使用 memory_update。凭据永不保存。",
+      "用户希望以后也记得时，保存他说的个人长期事实或偏好，照他的原话写，只把“他们”“这家”这类词换成他说过的名称；先搜索去重，已有条目使用 memory_update。凭据永不保存。",
       { content: CONTENT, topic: TOPIC },
       add,
     ),
@@ -214,9 +217,11 @@ function buildTools(
       "用户明确要求忘记时删除条目及其历史。删除后不得再次从旧对话恢复。",
       { id: TEXT },
       async ({ id }) => {
-        const entry = memory.read().entries.find((each) => each.id === id);
+        const { entries } = memory.read();
+        const entry = entries.find((each) => each.id === id);
         const isAsked = findRequest(
-          (request) => asksForRemoval(request) || (entry !== undefined && tellsOfDeletion(request.text, entry)),
+          (request) =>
+            asksForRemoval(request) || (entry !== undefined && tellsOfDeletion(request.text, entry, entries)),
         );
         if (!isAsked) throw new Error(NOT_ASKED);
         await memory.delete(String(id));

@@ -127,11 +127,12 @@ export interface RunHooks {
   hideComputerUseOverlay(sessionId?: string): void;
   /**
    * Asks the personal service, which may take seconds. `requests` tells what the person has said in this run up to now;
-   * it is absent if nobody is there.
+   * it is absent if nobody is there. `earlierTexts` are the person's, from the whole session.
    */
   personalMemoryTurn(
     sessionId: string,
     requests?: () => PersonRequest[],
+    earlierTexts?: () => Promise<string[]>,
   ): Promise<{ tools: CustomToolDefinition[]; prompt: string } | undefined>;
 }
 

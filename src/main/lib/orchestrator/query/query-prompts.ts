@@ -1,6 +1,7 @@
 // What a run tells the agent: the person's message with all that belongs to it, and the system prompt.
 import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { withoutQuotes } from "@velmora/shared/utils/user-message.ts";
 import { isUnattended } from "../../approvals/tool-policies.ts";
 import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
@@ -8,6 +9,7 @@ import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
 import { RESUME_PROMPT } from "../../run/continuation-prompts.ts";
 import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
+import { readSaidMessages } from "../../sessions/said-messages.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { awayDisks } from "../../storage/away-disks.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
@@ -177,6 +179,9 @@ async function readInstructionsIn(folder: string, { inputs }: RunServices): Prom
   }
 }
 
+/** How much of what the person has said tells whom they mean by "他们". */
+const EARLIER_LENGTH = 20_000;
+
 /**
  * Gets what the personal service remembers. What the person says may permit changes of the memory, so only their own
  * texts are passed on, without the context that the program adds.
@@ -191,8 +196,10 @@ export async function startMemoryTurn({ run, input, message }: RunOrder, { servi
     yield* sessions.latestMessages(sessionId);
   }
   const requests = () => readPersonRequests(asked, newestFirst());
+  const earlierTexts = async () =>
+    (await readSaidMessages(sessions, sessionId, EARLIER_LENGTH)).map(({ text }) => withoutQuotes(text));
   try {
-    return await services.hooks.personalMemoryTurn(sessionId, isAttended ? requests : undefined);
+    return await services.hooks.personalMemoryTurn(sessionId, isAttended ? requests : undefined, earlierTexts);
   } catch (error) {
     console.error("[Agent 编排] 个人记忆不可用，已跳过", error);
     return undefined;
