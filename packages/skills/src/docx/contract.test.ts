@@ -174,7 +174,7 @@ test("what is drawn in a paragraph is there once after it is written anew, and a
   const tick = (code: string) => `<w:r><w:sym w:font="Wingdings 2" w:char="${code}"/></w:r>`;
   const inner = table(["内"]);
   const bytes = await contract(
-    `<w:p>${drawn("盖章处")}${tick("F052")}${run("月付 ")}${tick("F0A3")}${run("季付")}</w:p>${table([`<w:p/>${inner}<w:p/>`])}`,
+    `<w:p>${drawn("盖章处").replace(/<\/w:r>$/, "<w:t>按</w:t></w:r>")}${tick("F052")}${run("月付 ")}${tick("F0A3")}${run("季付")}</w:p>${table([`<w:p/>${inner}<w:p/>`])}`,
   );
   const { text, xml } = change(
     bytes,

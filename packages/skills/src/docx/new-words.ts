@@ -16,7 +16,7 @@ import {
   remove,
 } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
-import { replaceText, setParagraphText, type TakenText, textNodes } from "../shared/rich-text.ts";
+import { DRAWINGS, replaceText, setParagraphText, type TakenText, textNodes } from "../shared/rich-text.ts";
 import { changeWords } from "./fields.ts";
 import { removeFromRun } from "./form-controls.ts";
 
@@ -120,7 +120,7 @@ export function createWords(document: WordDocument) {
     /** Without the row's pictures, which show something else than the new row tells. */
     copyRow(source: Element): Element {
       const copy = source.cloneNode(true) as Element;
-      dropContent(copy, [...NOTES, ...DRAWN]);
+      dropContent(copy, [...NOTES, ...DRAWINGS]);
       for (const formula of descendants(copy, "m:oMath")) remove(formula);
       dropIdentity(copy);
       return copy;
@@ -180,16 +180,13 @@ const hasLayout = (paragraph: Element) =>
     descendants(paragraph, name).some((node) => isElement(node.parentNode, "w:r")),
   );
 
-const DRAWN = ["w:drawing", "w:pict", "w:object"] as const;
-/** Word puts newer drawings into a choice, together with a copy for old programs. */
-const DRAWINGS = [...DRAWN, "mc:AlternateContent"] as const;
 const KEPT = ["w:pPr", "w:r"] as const;
 const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
-const NOT_COPIED = [...NOTES, ...DRAWN, "w:fldChar", "w:instrText"] as const;
+const NOT_COPIED = [...NOTES, ...DRAWINGS, "w:fldChar", "w:instrText"] as const;
 
 function dropContent(copy: Element, names: readonly Name[]): void {
   for (const name of names) {
-    for (const node of descendants(copy, name)) removeFromRun(closest(node, "mc:AlternateContent") ?? node);
+    for (const node of descendants(copy, name)) removeFromRun(node);
   }
   // Such as one in which people choose a picture.
   for (const control of descendants(copy, "w:sdt"))

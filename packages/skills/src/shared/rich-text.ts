@@ -17,6 +17,9 @@ import {
 /** Word's elements begin with "w", those of drawings and slides with "a". */
 export type Kind = "w" | "a";
 
+/** Drawings in a run of Word. It puts newer ones into a choice, together with a copy for old programs. */
+export const DRAWINGS = ["mc:AlternateContent", "w:drawing", "w:pict", "w:object"] as const;
+
 /** The texts of a paragraph, without those of paragraphs that lie inside it, in a text box. */
 export function textNodes(paragraph: Element, kind: Kind): Element[] {
   const name: Name = `${kind}:t`;
@@ -153,7 +156,8 @@ export function setParagraphText(paragraph: Element, kind: Kind, text: string): 
   const run = closest(main, `${kind}:r`) ?? closest(main, "a:fld")!;
   for (const other of nodes) {
     const around = closest(other, `${kind}:r`) ?? closest(other, "a:fld")!;
-    if (around !== run) remove(around);
+    const isDrawn = childElements(around).some((part) => DRAWINGS.some((name) => isElement(part, name)));
+    if (around !== run) remove(isDrawn ? other : around);
   }
   for (const name of ["w:br", "w:tab", "w:cr"] as const) {
     for (const node of descendants(paragraph, name)) if (isOldLayout(node, paragraph)) remove(node);
