@@ -23,6 +23,7 @@ import {
   runInputSchema,
   runStore,
   type StoredWorkflowRun,
+  tryChangeRun,
   trySaveRun,
 } from "./run-store.ts";
 import { workflowView } from "./run-view.ts";
@@ -168,8 +169,9 @@ async function continueParent(workflows: Workflows, run: StoredWorkflowRun): Pro
   if (run.completedAt === undefined || run.cancelled || run.continuedAt !== undefined) return;
   const view = workflowView(workflows, run);
   if (view.status !== "completed" && view.status !== "failed") return;
+  // This may be a long turn of the agent.
   await continueParentAfterWorkflow(workflows.agents, view);
-  trySaveRun(Object.assign(run, { continuedAt: Date.now() }));
+  tryChangeRun(run.id, { completedAt: run.completedAt, continuedAt: Date.now() });
 }
 
 /** For runs that had ended when the program died, before their conversations had the result. */

@@ -58,3 +58,15 @@ export function trySaveRun(run: StoredWorkflowRun): boolean {
     return false;
   }
 }
+
+/**
+ * Changes the record as it is stored now, since other parts may have changed it or deleted the run. Only logs a failure.
+ */
+export function tryChangeRun(id: string, changes: Partial<StoredWorkflowRun>): void {
+  try {
+    const stored = runStore.find(id);
+    if (stored) runStore.write({ ...stored, ...changes });
+  } catch (error) {
+    console.error(`[Workflow] 保存运行记录失败: ${id}`, error);
+  }
+}
