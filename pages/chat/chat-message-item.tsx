@@ -43,8 +43,8 @@ export const ChatMessageItem = memo((props: ChatMessageItemProps) =>
   props.message.role === "user" ? <UserMessage {...props} /> : <Reply {...props} />,
 );
 
-const hasActions = ({ content, error, attachments }: ConversationMessage) =>
-  Boolean(content || error || attachments?.length);
+const hasActions = ({ content, error, attachments, toolActivities }: ConversationMessage) =>
+  Boolean(content || error || attachments?.length || toolActivities?.length);
 
 function Attachments({ chat, message: { attachments }, isParallelMode }: ChatMessageItemProps) {
   if (!attachments?.length) return null;
@@ -138,7 +138,7 @@ function Reply(props: ChatMessageItemProps) {
       </MessageContent>
       {hasActions(message) && (
         <MessageActions className={classNames("flex-wrap", INDENT)}>
-          <CopyButton content={content} />
+          {content && <CopyButton content={content} />}
           <MigrateToAgentButton conversationId={chat.id} />
           <DeleteButton onDelete={() => chat.deleteMessage(message.id)} />
           {content && error && <span className="ml-1 text-danger text-xs">生成失败</span>}

@@ -100,6 +100,23 @@ test("a model that says nothing after its tools is asked for its words, and the 
   expect(chat.messages()[1]).toMatchObject({ content: "我来关灯。\n\n灯关好了。" });
 });
 
+test("a reply that only suggests a work stays, and later requests leave it out", async () => {
+  const suggest = (reason: string) => ({
+    tools: [{ name: "suggest_agent_mode", args: { reason, suggestedPrompt: "写周报" } }],
+  });
+  const chat = await openChat(suggest(""), suggest("能存成文件"), { text: "" }, { text: "好" });
+  await chat.send("写周报");
+  const [, reply] = chat.messages();
+  expect(reply).toMatchObject({ content: "", toolActivities: expect.arrayContaining([expect.anything()]) });
+  expect(reply).not.toHaveProperty("error");
+  await chat.send("先说说");
+  const { messages } = chat.model.requests.at(-1)!.body;
+  expect(messages.map(({ role }: { role: string }) => role).filter((role: string) => role !== "system")).toEqual([
+    "user",
+    "user",
+  ]);
+});
+
 test.for<[how: string, step: ScriptedStep, end: string, reply: object | undefined]>([
   ["whole", { thinking: "想", text: "好" }, "complete", { content: "好", reasoning: "想" }],
   [

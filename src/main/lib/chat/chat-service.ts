@@ -18,7 +18,7 @@ import {
   withoutModel,
   withoutModelChannel,
 } from "./reply-failure.ts";
-import { type ReplyEnd, type ReplyListener, SUGGESTION, writeReply } from "./reply-rounds.ts";
+import { isSuggestion, type ReplyEnd, type ReplyListener, writeReply } from "./reply-rounds.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const SUBSCRIPTIONS: Partial<Record<ModelProvider, string>> = {
@@ -95,11 +95,12 @@ async function answer(
     stopping: signals.stop.aborted,
   };
   signals.soFar = soFar;
+  const hasAnswer = () => soFar.content.trim() !== "" || soFar.toolActivities.some(isSuggestion);
   const store = (
     end: Pick<ConversationMessage, "stopped" | "cutShort" | "asWritten" | "error" | "refused">,
   ): string => {
     const { content, reasoning, toolActivities } = soFar;
-    const written = content.trim() && {
+    const written = hasAnswer() && {
       content,
       ...(reasoning && { reasoning }),
       ...(toolActivities.length > 0 && { toolActivities }),
@@ -133,9 +134,8 @@ async function answer(
       if (!signals.stop.aborted) throw error;
       return { stopped: true };
     });
-    const hasAnswer = soFar.content.trim() || soFar.toolActivities.some(({ toolName }) => toolName === SUGGESTION);
-    if (!hasAnswer && !signals.stop.aborted) throw new Error(NO_ANSWER);
-    const messageId = soFar.content.trim() ? store(end) : undefined;
+    if (!hasAnswer() && !signals.stop.aborted) throw new Error(NO_ANSWER);
+    const messageId = hasAnswer() ? store(end) : undefined;
     signals.soFar = undefined;
     tell("chat:stream:complete", { model, ...(messageId && { messageId }) });
   } catch (failure) {

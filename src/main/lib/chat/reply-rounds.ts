@@ -32,7 +32,8 @@ import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
 /** The suggestion to go on in a session is an answer of its own. */
-export const SUGGESTION = AGENT_RECOMMEND.definition.name;
+export const isSuggestion = (activity: ChatToolActivity): boolean =>
+  activity.type === "result" && activity.toolName === AGENT_RECOMMEND.definition.name && !activity.isError;
 const ANSWER_NOW = "（工具已经执行完毕。请现在用文字答复用户。）";
 /** The longest that a timer takes, for servers of the person's own. Whoever hangs up makes them load the model anew. */
 const NO_TIMEOUT_MS = 2 ** 31 - 1;
@@ -149,6 +150,11 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
   const answered: AnsweredCall[] = [];
   let isToldOfFault = false;
   let isAskedForWords = false;
+  let hasSuggested = false;
+  const onResult = (activity: ChatToolActivity) => {
+    hasSuggested ||= isSuggestion(activity);
+    listener.onToolActivity(activity);
+  };
   for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
     const { stopReason, fault, ...said } = await askOn(true);
     if (fault) {
@@ -162,7 +168,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
     }
     if (said.toolCalls.length === 0 || stopReason !== "tool_use") {
       const last = continuationMessages.at(-1);
-      const hasAnswer = readThoughts(said.content).text.trim() || answered.some(({ name }) => name === SUGGESTION);
+      const hasAnswer = readThoughts(said.content).text.trim() || hasSuggested;
       // If the person had to try again, the tools would be carried out a second time.
       if (!hasAnswer && last?.role === "tool" && !isAskedForWords) {
         isAskedForWords = true;
@@ -178,8 +184,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
         ...(all.some((text) => readThoughts(text).thinking) && { asWritten: all.filter(Boolean).join("\n\n") }),
       };
     }
-    const context = { officialCloud, onResult: listener.onToolActivity };
-    const results = await unless(signals.quit, () => executeToolCalls(said.toolCalls, context));
+    const results = await unless(signals.quit, () => executeToolCalls(said.toolCalls, { officialCloud, onResult }));
     answered.push(...said.toolCalls.map((call, index) => ({ ...call, result: results[index]!.content })));
     const repeats = countRepeats(answered).slice(-results.length);
     if (repeats.at(-1)! >= STOPPED_AFTER) {
