@@ -254,6 +254,26 @@ test("a table with lines between its columns only keeps its rows, and a long num
   expect(layOutPage(broken, [...around, line(0, 35, 300)])).toBe("一月\t12,345,67 8\t9,345,678\n二月\t12\t34");
 });
 
+test("a long name whose last line stands beside the figures is a cell, and the title of a group isn't", () => {
+  const page = [
+    ...[
+      piece("地区", 0, 0),
+      piece("人数", 150, 0),
+      piece("浙江省杭州市", 0, 20),
+      piece("西湖区", 0, 32),
+      piece("9008", 150, 32),
+    ],
+    ...[
+      piece("江苏省", 0, 52),
+      piece("苏州市", 0, 72),
+      piece("711", 150, 72),
+      piece("无锡市", 0, 92),
+      piece("462", 150, 92),
+    ],
+  ];
+  expect(layOutPage(page)).toBe("地区\t人数\n浙江省杭州市西湖区\t9008\n江苏省\n苏州市\t711\n无锡市\t462");
+});
+
 test("a cell that is written late stands between the same lines as the rest of its row, at any height", () => {
   const rules = [0, 15, 45, 60].map((y) => ({ left: -5, right: 300, top: 798 - y, bottom: 798 - y }));
   const page = [

@@ -98,7 +98,7 @@ function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []):
       row.push(block);
     } else rows.push([block]);
   }
-  const shown = findRanges(rows.flatMap(partRow)).flatMap(showTable);
+  const shown = findRanges(joinNames(rows.flatMap(partRow))).flatMap(showTable);
   // A first cell may be empty.
   return shown.join("\n").replace(/^\s*\n|\s+$/g, "");
 }
@@ -161,13 +161,17 @@ function joinLines(lines: readonly Line[]): Block[] {
   const blocks: Block[] = [];
   for (const line of lines) {
     const last = blocks.at(-1)?.at(-1);
-    const drop = last ? (last.y - line.y) / Math.max(line.size, last.size) : 0;
-    const isLike = last && Math.max(line.size, last.size) < Math.min(line.size, last.size) * 1.15;
-    const isBelow = last && drop >= 0.5 && drop <= GAP.line && isMet(line, last) && middleOf(line) > last.floor!;
-    if (isLike && isBelow && isAligned(line, last)) blocks.at(-1)!.push(line);
+    if (last && isNextLine(line, last)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
   return blocks;
+}
+
+function isNextLine(line: Line, above: Line): boolean {
+  const [small, large] = [Math.min(line.size, above.size), Math.max(line.size, above.size)];
+  const drop = (above.y - line.y) / large;
+  const isBelow = drop >= 0.5 && drop <= GAP.line && isMet(line, above) && middleOf(line) > above.floor!;
+  return isBelow && large < small * 1.15 && isAligned(line, above);
 }
 
 /** What follows a table directly, such as a list, isn't a part of its last cell. A paragraph may begin further right. */
@@ -222,6 +226,33 @@ function partRow(row: Block[]): Block[][] {
   );
   if (row.length === 1 || first!.length === 1 || !isAligned || row.every(isWrapped)) return [row];
   return first!.map((_, at) => row.map((block) => [block[at]!]));
+}
+
+/**
+ * The last line of a long name may stand beside the figures of its row, and the others above. These are nearer to one
+ * another than to the rows around them.
+ */
+function joinNames(all: readonly Block[][]): Block[][] {
+  const rows = all.flatMap((row) => (row.length > 1 ? [row] : row[0]!.map((line) => [[line]])));
+  for (let end = rows.length - 1; end > 0; end--) {
+    const line = rows[end - 1]![0]![0]!;
+    const cells = rows[end]!.filter((block) => isMet(line, block[0]!));
+    if (rows[end]!.length === 1 || cells.length !== 1) continue;
+    const besideName = (row: Block[] | undefined) => row?.find((block) => isMet(line, block[0]!)) ?? row?.[0];
+    const gap = (at: number) =>
+      (besideName(rows[at - 1])?.at(-1)!.y ?? Number.POSITIVE_INFINITY) -
+      (besideName(rows[at])?.[0]!.y ?? Number.NEGATIVE_INFINITY);
+    const isInside = (at: number) =>
+      rows[at - 1]?.length === 1 &&
+      isNextLine(besideName(rows[at])![0]!, rows[at - 1]![0]![0]!) &&
+      Math.abs(gap(at) - gap(end)) < SAME_PLACE;
+    let begin = end;
+    while (isInside(begin)) begin--;
+    if (Math.min(gap(begin), gap(end + 1)) < gap(end) + SAME_PLACE) continue;
+    cells[0]!.unshift(...rows.splice(begin, end - begin).flat(2));
+    end = begin;
+  }
+  return rows;
 }
 
 /** Finds the tables, and the texts between them. Below the title of a group, a table goes on in the same columns. */
