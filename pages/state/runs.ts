@@ -97,15 +97,21 @@ export function countQueuedItems(queues: Map<string, unknown[]>): number {
   return count;
 }
 
-/** The number of sessions that have ended or need an answer from the person. */
-export const dockBadgeCountAtom = atom(
-  (get) =>
-    get(unviewedCompletionsAtom).size +
+/**
+ * The number of sessions that have ended or need an answer from the person. The end of a delegated one is its parent's
+ * business.
+ */
+export const dockBadgeCountAtom = atom((get) => {
+  const sessions = get(sessionsByIdAtom);
+  const isNews = (id: string) => !sessions.get(id)?.archived && !sessions.get(id)?.sourceDelegationId;
+  return (
+    [...get(unviewedCompletionsAtom)].filter(isNews).length +
     get(browserNoticeSessionsAtom).size +
     countQueuedItems(get(pendingPermissionRequestsAtom)) +
     countQueuedItems(get(pendingAskUserRequestsAtom)) +
-    countQueuedItems(get(pendingPlanApprovalsAtom)),
-);
+    countQueuedItems(get(pendingPlanApprovalsAtom))
+  );
+});
 
 export interface DelegationGroupStatus {
   running: boolean;

@@ -16,6 +16,7 @@ import { followSessions } from "../../state/follow-sessions.ts";
 import { agentMessagesAtom, sessionMiniMapCacheAtom } from "../../state/messages.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import {
+  dockBadgeCountAtom,
   runningSessionIdsAtom,
   runStateAtomFamily,
   sessionStatusMapAtom,
@@ -131,6 +132,17 @@ describe("the state from before the page was opened", () => {
       ["c1", "completed"],
       ["c2", "failed"],
     ]);
+  });
+
+  it("counts neither archived sessions nor helpers on the program's icon", async () => {
+    const ended = (id: string) => ({ ...session(id), unseenEnd: "finished" as const });
+    const helper = { ...session("h"), parentSessionId: "a", sourceDelegationId: "d" };
+    start({ sessions: [session("a"), ended("b"), { ...ended("c"), archived: true }, helper] });
+    await settle();
+    core.emit("onAgentStreamComplete", { sessionId: "h", startedAt: 5 });
+    await settle();
+    expect(store.get(sessionStatusMapAtom).get("h")).toBe("completed");
+    expect(store.get(dockBadgeCountAtom)).toBe(1);
   });
 
   it("doesn't restore a question that was answered while the request was running", async () => {
