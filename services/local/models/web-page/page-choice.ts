@@ -1,16 +1,8 @@
 // Chooses what of a page is told, and in which order: from its title on as it stands there, then what stands before the title
 // and beside the text.
 import { amountOf, lettersIn, measure } from "./page-amounts.ts";
-import { dropMenus } from "./page-menus.ts";
-import {
-  childElements,
-  findElement,
-  isElement,
-  type PageElement,
-  type PagePart,
-  signsOf,
-  textOf,
-} from "./page-tree.ts";
+import { dropControls, dropMenus } from "./page-menus.ts";
+import { childElements, isElement, type PageElement, type PagePart, signsOf, textOf } from "./page-tree.ts";
 
 const ASIDE =
   /(?:^|[-_\s])(?:aside|sidebar|side|related|recommend(?:ed)?|hot|rank(?:ing)?|popular|advert|ads?|promo)(?:$|[-_\s])/i;
@@ -19,10 +11,14 @@ const DATE =
 const TODAY = /今天|今日|today/i;
 /** A line with a date isn't longer, nor is what stands between an unknown title and its text. */
 const LONGEST_LINE = 200;
-/** A title may be followed, or be preceded, by the site's name. */
-const [NAME_AFTER, NAME_BEFORE] = [/^[-|_–—·•:：»«~(（【<>]/, /[-|_–—·•:：»«~)）】<>]$/];
+/** What may part a title from the site's name and the like. */
+const NAME_END = /[-|_–—·•:：»«~()（）【】<>]/;
+/** Shorter names, such as "正文", stand in many titles. */
+const SHORTEST_TITLE = 6;
 
 export function choosePage(root: PageElement, title: string): { title: string; parts: PagePart[] } {
+  measure(root);
+  dropControls(root);
   measure(root);
   const heading = findHeading(root, title);
   const front = { ...root, parts: takeBefore(root, heading ?? findStart(root)) };
@@ -42,21 +38,28 @@ function findHeading(root: PageElement, title: string): PageElement | undefined 
   const plain = (text: string) => text.replace(/[\s\u200b]+/g, "").toLowerCase();
   const wanted = plain(title);
   const longest = lettersIn(title) * 2 + 20;
-  if (!wanted) return undefined;
-  function isTitle(element: PageElement): boolean {
+  let best = { fit: 0, element: undefined as PageElement | undefined };
+  function look(element: PageElement): void {
     const { text } = element.amount!;
-    if (text < 3 || text > longest) return false;
-    const own = plain(textOf(element));
-    const [short, long] = own.length < wanted.length ? [own, wanted] : [wanted, own];
-    if (long === short) return true;
-    if (short.length < 4) return false;
-    const isFirst = long.startsWith(short) && NAME_AFTER.test(long.slice(short.length));
-    return isFirst || (long.endsWith(short) && NAME_BEFORE.test(long.slice(0, -short.length)));
+    if (text === 0) return;
+    if (text <= longest && element.name !== "a") {
+      const fit = fitOf(plain(textOf(element)), wanted) * (/^h[1-6]$/.test(element.name) ? 2 : 1);
+      if (fit > best.fit) best = { fit, element };
+    }
+    for (const child of childElements(element)) look(child);
   }
-  return (
-    findElement(root, (element) => /^h[1-6]$/.test(element.name) && isTitle(element)) ??
-    findElement(root, (element) => element.name !== "a" && isTitle(element))
-  );
+  if (wanted) look(root);
+  return best.element;
+}
+
+/** How well a text fits a title of which it is a whole part. The first one is the page's own, later ones are the site's. */
+function fitOf(own: string, wanted: string): number {
+  const [short, long] = own.length < wanted.length ? [own, wanted] : [wanted, own];
+  if (short === long) return short.length * 4;
+  const place = lettersIn(short) < SHORTEST_TITLE ? -1 : long.indexOf(short);
+  const [before, after] = [long.slice(0, place), long.slice(place + short.length)];
+  if (place < 0 || (before && !NAME_END.test(before.at(-1)!)) || (after && !NAME_END.test(after[0]!))) return 0;
+  return before ? short.length : short.length * 4;
 }
 
 /** Where the article begins if its title isn't found. What stands close above it may be the title. */
@@ -67,9 +70,10 @@ function findStart(root: PageElement): PageElement {
     start = inner;
     inner = childElements(inner).find((child) => article > 0 && child.amount!.article > article * 0.9);
   }
-  for (let levels = 0; levels < 2 && start.parent?.parent; levels++) {
+  for (let levels = 0; levels < 2 && start.parent?.parent; ) {
     const { text, linkCount } = amountOf(start.parent.parts.slice(0, start.parent.parts.indexOf(start)));
     if (text > LONGEST_LINE || linkCount > 2) break;
+    if (text > 0) levels++;
     start = start.parent;
   }
   return start;

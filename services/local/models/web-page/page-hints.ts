@@ -4,6 +4,8 @@
 import type { PageNode } from "./page-tree.ts";
 
 export interface PageHints {
+  /** As offices name it, whose pages often have one title for all. */
+  title?: string;
   /** Such as "2026-03-01". */
   published?: string;
   /** The address to which the page sends its visitors, and the one that its scripts may send them to. */
@@ -37,6 +39,7 @@ export function readHints(document: Pick<PageNode, "querySelectorAll">): PageHin
   const dates = metas.filter(({ name }) => PUBLISHED.test(name)).map(({ content }) => dayOf(content));
   const refresh = metas.find(({ action }) => /^refresh$/i.test(action))?.content;
   return {
+    title: metas.find(({ name }) => /^ArticleTitle$/i.test(name))?.content.trim(),
     published: dates.find(Boolean) ?? dayOf(WECHAT_TIME.exec(code)?.[1] ?? ""),
     refresh: /url\s*=\s*["']?([^"']+)/i.exec(refresh ?? "")?.[1]?.trim(),
     forward: code.length < LONGEST_FORWARD ? FORWARDS.exec(code)?.[1] : undefined,

@@ -115,12 +115,13 @@ function writeLink(element: PageElement, flow: Flow): void {
   else writeParts(element, flow);
 }
 
-/** Pictures outside of the article are mostly signs and advertisements, unless a link consists of one. */
+/** Pictures outside of the article are mostly signs and advertisements, as are those without a text in a link's words. */
 function writeImage({ attributes, address, isArticle, parent }: PageElement, flow: Flow): void {
   const text = attributes.alt?.trim() ?? "";
-  const isLink = parent?.name === "a" && parent.address !== undefined && !textOf(parent).trim();
-  if (isArticle && address && !(isLink && text)) flow.add(`![${text}](${address})`);
-  else if (isArticle || isLink) flow.add(text);
+  const link = parent?.name === "a" && parent.address ? parent : undefined;
+  const hasWords = link !== undefined && textOf(link).trim() !== "";
+  if (isArticle && address && (link ? hasWords && text : true)) flow.add(`![${text}](${address})`);
+  else if (isArticle || (link && !hasWords)) flow.add(text);
 }
 
 function writeCode(element: PageElement, flow: Flow): void {

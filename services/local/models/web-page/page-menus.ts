@@ -5,15 +5,29 @@ import { isElement, type PageElement, type PagePart, signsOf, textOf } from "./p
 
 const ROLES = /^(?:navigation|menu|menubar|tablist|toolbar)$/;
 const NAMES = /(?:^|[-_\s])(?:nav|navbar|menu|breadcrumbs?|crumbs?|tabbar|toolbar|share|social)(?:$|[-_\s])/i;
-const PEOPLE = /author|byline|writer|editor|creator|source|meta/i;
+const PEOPLE = /author|byline|writer|editor|creator|(?<!re)source|meta(?!l)/i;
 const PEOPLE_TEXT = /^\s*(?:作者|记者|编辑|来源|by\b)/i;
 /** Where the visitor is, and whom the page can be sent to. */
 const PLACE_TEXT = /^\s*(?:.{0,4}位置|分享(?:到|至)?|you are here|share(?: this| on)?)\s*[：:]/i;
 const SHORT_TEXT = 40;
-/** Links such as "打印" or "大 中 小", and those that send the page to other people. */
-const CONTROL = /^javascript:(?!\s*(?:void|;|$))/i;
+/** What changes how the page looks, or sends it to other people. */
+const SCRIPT = /^javascript:(?!\s*(?:void|;|$))/i;
 const SHARING = /[/.]share[/.?]|sharer?\.php|\/intent\/|connect\.qq\.com\/widget/i;
+const CONTROL =
+  /^(?:复制(?:代码)?|打印(?:本页)?|关闭(?:窗口)?|返回顶部|分享|收藏|举报|回复|编辑|搜索|copy|search|share|print|reply)$/i;
 const LONGEST_CONTROL = 15;
+
+/** Leaves out links and buttons that only do something with the page. */
+export function dropControls(element: PageElement): void {
+  if (!element.amount?.linkCount) return;
+  element.parts = element.parts.filter((part) => !isElement(part) || !isControl(part));
+  for (const part of element.parts) if (isElement(part)) dropControls(part);
+}
+
+function isControl({ name, attributes: { href = "" }, amount, parts }: PageElement): boolean {
+  if (!/^(?:a|button)$/.test(name) || !amount || amount.article > 0 || amount.text > LONGEST_CONTROL) return false;
+  return SCRIPT.test(href) || SHARING.test(href) || CONTROL.test(parts.map(textOf).join("").trim());
+}
 
 export function dropMenus(element: PageElement): void {
   const { linkCount = 0, article = 0 } = element.amount ?? {};
@@ -25,12 +39,10 @@ export function dropMenus(element: PageElement): void {
     line = [];
   };
   for (const part of element.parts) {
-    if (!isElement(part) || part.place !== "block") {
-      if (!isControl(part)) line.push(part);
-      continue;
-    }
-    endLine();
-    if (!isMenuElement(part)) kept.push(part);
+    if (isElement(part) && part.place === "block") {
+      endLine();
+      if (!isMenuElement(part)) kept.push(part);
+    } else line.push(part);
   }
   endLine();
   element.parts = kept;
@@ -53,10 +65,4 @@ function isMenu(parts: readonly PagePart[], signs: string): boolean {
 
 function hasShortLinks({ text, links, longLinks, linkCount }: Amount, isNamed: boolean): boolean {
   return linkCount >= (isNamed ? 1 : 3) && links >= text * 0.7 && longLinks < links * (isNamed ? 0.6 : 0.3);
-}
-
-function isControl(part: PagePart): boolean {
-  if (!isElement(part) || !part.amount || part.amount.article > 0) return false;
-  const { href = "" } = part.attributes;
-  return (CONTROL.test(href) || SHARING.test(href)) && part.amount.text <= LONGEST_CONTROL;
 }

@@ -5,13 +5,13 @@ import { isElement, type PageElement, type PagePart } from "./page-tree.ts";
 const STARTS_APART = /^\s*(?:(?:19|20)\d\d[-/.年]\d|\p{L}{2,8}[：:])/u;
 const ENDS_WITH_DATE = /(?:(?:19|20)\d\d[-/.年]\d{1,2}[-/.月]\d{1,2}日?|\d\d:\d\d)\s*$/;
 /** Others only change how a part of a word looks. */
-const PIECES = new Set(["a", "cite", "label", "small", "span", "time"]);
+const PIECES = new Set(["cite", "label", "small", "span", "time"]);
 
 /** A number or a price in several pieces isn't. */
 export function areApart(before: PageElement, after: PageElement): boolean {
   if (before.place !== "inline" || after.place !== "inline") return false;
-  // The brackets of a link part them anyway.
-  if (after.name === "a" && (after.address || before.name === "a")) return true;
+  // Such as the numbers of a list's pages.
+  if ((before.name === "a" || after.name === "a") && !after.parent?.hasText) return true;
   const [end, start] = [edgeText(before, -1), edgeText(after, 0)];
   if (!end || !start) return false;
   if (STARTS_APART.test(start) || ENDS_WITH_DATE.test(end)) return true;

@@ -33,7 +33,7 @@ export function readPageText({ html, url }: WebPage): string {
       if (name.startsWith(MARK)) elements[Number(name.slice(MARK.length))]!.isArticle = true;
     }
   }
-  const { title, parts } = choosePage(root, article?.title || document.title);
+  const { title, parts } = choosePage(root, hints.title || article?.title || document.title);
   const text = writeMarkdown(parts);
   const published = dayOf(article?.publishedTime ?? "") ?? hints.published;
   return [

@@ -13,6 +13,8 @@ export interface PageElement {
   address?: string;
   parent?: PageElement;
   parts: PagePart[];
+  /** Whether texts stand directly in it. */
+  hasText: boolean;
   /** Whether it has lines of its own, stands apart from what is beside it, or is a part of the text around it. */
   place: "block" | "apart" | "inline";
   /** Whether all that is in it stands apart. */
@@ -73,7 +75,7 @@ const BLOCKS = new Set(
 const APART = new Set(["button", "input", "label", "option", "select", "textarea"]);
 const SOURCES = new Set(["a", "img", "iframe", "frame", "embed", "object"]);
 const UNSEEN = new Set("canvas datalist head link meta rp script style svg template title".split(" "));
-const NUMBERS_BESIDE_CODE = /gutter|line-?(?:no|num|index)|ln-num|blob-num/i;
+const NUMBERS_BESIDE_CODE = /gutter|line-?(?:no|num|index)|ln-num|blob-num|numbering/i;
 /** Elements within more others than this are read as parts of the last one. */
 const MOST_LEVELS = 400;
 
@@ -93,13 +95,14 @@ export function readTree(
   };
 
   function read(node: PageNode, holder: PageElement, level: number): void {
-    let isMarked = false;
     for (let child = node.firstChild, next = child; child; child = next) {
       next = child.nextSibling;
       if (child.nodeType === TEXT) {
         holder.parts.push(child.data);
-        if (!isMarked && child.data.trim()) mark(node, holder);
-        isMarked ||= child.data.trim() !== "";
+        if (child.data.trim() && !holder.hasText) {
+          holder.hasText = true;
+          mark(node, holder);
+        }
       }
       if (child.nodeType !== ELEMENT || UNSEEN.has(child.localName)) continue;
       const element = readElement(child, holder);
@@ -133,6 +136,7 @@ function makeElement(name: string, attributes: PageElement["attributes"], parent
     classes: attributes.class?.split(/\s+/).filter(Boolean) ?? [],
     parent,
     parts: [],
+    hasText: false,
     place: BLOCKS.has(name) ? "block" : APART.has(name) ? "apart" : "inline",
     isRow: false,
     keepsSpaces: parent?.keepsSpaces ?? false,
