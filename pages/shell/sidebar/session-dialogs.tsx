@@ -69,7 +69,7 @@ export function RemoveSessionDialog({ session, onClose }: SessionDialogProps) {
             {session.agentCwdMode === "project"
               ? "对话、随手问答和只属于这项工作的文件会一并删除，无法恢复。写进项目里的成果会留在项目的文件夹里，只是“查找”不再列出它们。"
               : "对话、随手问答和这项工作的文件会一并删除，包括其中的成果，无法恢复。"}
-            你添加的附件只删除Velmora里的副本，原来的文件还在。
+            你添加的文件只删除Velmora里的副本，原来的文件还在；粘贴的图片和文字只有这一份，会一起删除。
             {WHAT_STAYS}
           </AlertDialogDescription>
         </AlertDialogHeader>
