@@ -4,7 +4,7 @@ import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { SaxesParser } from "saxes";
 import { dropForbidden } from "../xml-text.ts";
 import { cellName, readCell } from "./addresses.ts";
-import { shiftFormula } from "./formula-text.ts";
+import { copiesOf } from "./formula-text.ts";
 
 export interface Cell {
   /** Its number in the workbook's list of styles. */
@@ -66,7 +66,7 @@ export class RowReader {
   /** The codes for what is printed above and below the pages, by the names of their elements. They come after all rows. */
   readonly heads = new Map<string, string>();
   readonly #parser: SaxesParser<{ fragment: boolean; xmlns: false }>;
-  readonly #shared = new Map<string, { formula: string; row: number; column: number }>();
+  readonly #shared = new Map<string, { copy: ReturnType<typeof copiesOf>; row: number; column: number }>();
   readonly #onRow: (number: number, row: Row) => void;
   #isInData: boolean;
   #row: Row | undefined;
@@ -147,9 +147,9 @@ export class RowReader {
     cell.formula = this.#text;
     if (kind !== "shared") return;
     cell.formulaDetails = details;
-    if (this.#text) this.#shared.set(si, { formula: this.#text, row: this.#rowNumber, column: this.#column });
+    if (this.#text) this.#shared.set(si, { copy: copiesOf(this.#text), row: this.#rowNumber, column: this.#column });
     const first = this.#shared.get(si);
-    if (first) cell.formula = shiftFormula(first.formula, this.#rowNumber - first.row, this.#column - first.column);
+    if (first) cell.formula = first.copy(this.#rowNumber - first.row, this.#column - first.column);
   }
 }
 

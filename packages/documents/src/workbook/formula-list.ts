@@ -1,7 +1,7 @@
 // Lists the formulas of a sheet in short: one that goes on down a column is named once.
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { areaName } from "./addresses.ts";
-import { shiftFormula } from "./formula-text.ts";
+import { copiesOf } from "./formula-text.ts";
 import { shownFormula } from "./formulas.ts";
 
 const MOST_NAMED = 30;
@@ -13,6 +13,7 @@ interface Run {
   top: number;
   bottom: number;
   formula: string;
+  copy: ReturnType<typeof copiesOf>;
 }
 
 export class FormulaList {
@@ -23,11 +24,11 @@ export class FormulaList {
   /** The cells of a column must come from top to bottom. */
   add(row: number, column: number, formula: string): void {
     const above = this.#latest.get(column);
-    if (above?.bottom === row - 1 && shiftFormula(above.formula, row - above.top, 0) === formula) {
+    if (above?.bottom === row - 1 && above.copy(row - above.top, 0) === formula) {
       above.bottom = row;
       return;
     }
-    const run = { column, top: row, bottom: row, formula };
+    const run = { column, top: row, bottom: row, formula, copy: copiesOf(formula) };
     this.#latest.set(column, run);
     this.#count++;
     if (this.#named.length < MOST_NAMED) this.#named.push(run);
@@ -36,10 +37,10 @@ export class FormulaList {
   /** A line, or nothing if there are no formulas. */
   tell(): string[] {
     if (this.#count === 0) return [];
-    const texts = this.#named.map(({ column, top, bottom, formula }) => {
+    const texts = this.#named.map(({ column, top, bottom, formula, copy }) => {
       const text = `=${cutText(shownFormula(formula).replace(/\s+/g, " "), LONGEST)}`;
       const nameOf = (from: number) => areaName({ top: from, bottom, left: column, right: column });
-      if (top === bottom || shiftFormula(formula, 1, 0) === formula) return `${nameOf(top)} ${text}`;
+      if (top === bottom || copy(1, 0) === formula) return `${nameOf(top)} ${text}`;
       // The formula is that of the first cell. The others refer to other rows.
       return `${areaName({ top, bottom: top, left: column, right: column })} ${text}（向下填充到 ${nameOf(bottom)}）`;
     });

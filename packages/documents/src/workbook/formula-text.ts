@@ -2,7 +2,9 @@
 import { Problem } from "../problem.ts";
 import { columnName, columnNumber, quotedSheet } from "./addresses.ts";
 
-const NAME = String.raw`[\p{L}\p{N}_][\p{L}\p{N}_.]*`;
+/** All signs of other scripts count. \p{L} would take twice the time, and long sheets have many formulas. */
+const LETTER = String.raw`\w\u00a1-\u2fff\u3001-\uffff`;
+const NAME = `[${LETTER}][${LETTER}.]*`;
 const CELLS = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}(?::\$?[A-Z]{1,3}\$?\d{1,7})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7}`;
 /** What stands before "!": sheets, also those of another file as in "[1]表!A2", and what is left of a deleted one: "#REF!A2". */
 const OWNER = String.raw`'(?:[^']|'')+'|(?:\[[^\]]*\])?${NAME}(?::${NAME})?|\[[^\]]*\]|#REF`;
@@ -10,8 +12,8 @@ const OWNER = String.raw`'(?:[^']|'')+'|(?:\[[^\]]*\])?${NAME}(?::${NAME})?|\[[^
 const COLUMNS = String.raw`\[(?:[^\[\]']|'.|\[(?:[^\[\]']|'.)*\])*\]`;
 /** Texts, names and columns are taken whole, so that no cell is found inside them. */
 const PARTS = new RegExp(
-  String.raw`"(?:[^"]|"")*"|(?:(${OWNER})!)?(?:(${CELLS})(?![\p{L}\p{N}_.(!])|(${NAME})?(${COLUMNS})|(${NAME})(?=\()|${NAME}|#[A-Z\/\d]+[!?]?)|@`,
-  "giu",
+  String.raw`"(?:[^"]|"")*"|(?:(${OWNER})!)?(?:(${CELLS})(?![${LETTER}.(!])|(${NAME})?(${COLUMNS})|(${NAME})(?=\()|${NAME}|#[A-Z\/\d]+[!?]?)|@`,
+  "gi",
 );
 
 /** A text, a name or a reference in a formula, or the "@" with which people ask for a single value. */
@@ -39,7 +41,9 @@ const inAreas = (formula: string, change: (area: string, owner: string | undefin
   changeParts(formula, ({ all, owner, area }) => (area ? all.slice(0, -area.length) + change(area, owner) : all));
 
 const inOwners = (formula: string, change: (owner: string) => string) =>
-  changeParts(formula, ({ all, owner }) => (owner ? change(owner) + all.slice(owner.length) : all));
+  formula.includes("!")
+    ? changeParts(formula, ({ all, owner }) => (owner ? change(owner) + all.slice(owner.length) : all))
+    : formula;
 
 const isInOtherFile = (owner: string) => owner.includes("[");
 
@@ -61,15 +65,16 @@ export function namesOtherFile(formula: string): boolean {
   return ownersIn(formula).some(isInOtherFile);
 }
 
-const ownersIn = (formula: string) => [...formula.matchAll(PARTS)].flatMap(([, owner]) => owner ?? []);
+const ownersIn = (formula: string) =>
+  formula.includes("!") ? [...formula.matchAll(PARTS)].flatMap(([, owner]) => owner ?? []) : [];
 
 /** Names that would be read as something else, such as a number or a cell. */
-const UNCLEAR = /^(\d|[A-Z]{1,3}\d+$|R\d*(C\d*)?$|C\d*$|TRUE$|FALSE$)/i;
+const UNCLEAR = /^(\d|[A-Z]{1,3}\d+$|R\d*(C\d*)?$|C\d*$|TRUE$|FALSE$)|[^\p{L}\p{N}_.]/iu;
 
 /** A formula as Excel reads it, with quotes around the names of sheets that need them. */
 export function quoteSheets(formula: string): string {
   return inOwners(formula, (owner) =>
-    owner.startsWith("'") || !owner.split(":").some((name) => UNCLEAR.test(name)) ? owner : quotedSheet(owner),
+    /^['[#]/.test(owner) || !owner.split(":").some((name) => UNCLEAR.test(name)) ? owner : quotedSheet(owner),
   );
 }
 
@@ -90,13 +95,24 @@ export function changeAreas(formula: string, sheet: string, own: string | undefi
 }
 
 /** A formula as it reads when it is copied so many rows down and columns to the right. */
-export function shiftFormula(formula: string, rows: number, columns: number): string {
-  return inAreas(formula, (area) =>
+export const shiftFormula = (formula: string, rows: number, columns: number) => copiesOf(formula)(rows, columns);
+
+/** The same for a formula that is copied often. */
+export function copiesOf(formula: string): (rows: number, columns: number) => string {
+  const moving: { column?: number; row?: number }[] = [];
+  const marked = inAreas(formula, (area) =>
     area.replace(/(\$?)(?:([A-Z]+)|(\d+))/gi, (all, fixed, column, row) => {
       if (fixed) return all;
-      return column ? columnName(columnNumber(column) + columns) : String(Number(row) + rows);
+      moving.push(column ? { column: columnNumber(column) } : { row: Number(row) });
+      return "\0";
     }),
   );
+  const texts = marked.split("\0");
+  return (rows, columns) =>
+    texts.reduce((copy, text, index) => {
+      const { column, row = 0 } = moving[index - 1]!;
+      return copy + (column === undefined ? row + rows : columnName(column + columns)) + text;
+    });
 }
 
 const ROWS = /(\$?)(\d+)/g;

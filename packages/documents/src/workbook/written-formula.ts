@@ -71,9 +71,10 @@ function checkColumns(
 /** Says why Excel can't read a formula. */
 function faultOf(formula: string): string | undefined {
   let longest = 0;
-  const signs = changeParts(formula, ({ all }) => {
+  const signs = changeParts(formula, ({ all, owner, columns }) => {
     if (all.startsWith('"')) longest = Math.max(longest, all.length - 2);
-    return "";
+    const isName = !(all.startsWith('"') || owner || columns);
+    return isName ? all.replace(/^#.*|[\p{L}\p{N}_$:]/gu, "") : "";
   });
   const [odd] = /[^\s+\-*/^&=<>%(),:;{}.]/u.exec(signs) ?? [];
   if (longest > LONGEST_TEXT) return `引号里的文字最多 ${LONGEST_TEXT} 个，长的要分开用 & 连接`;

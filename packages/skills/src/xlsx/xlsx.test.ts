@@ -654,7 +654,7 @@ test.each([
   ["=B2;C2", "参数之间用逗号"],
   ["====", "运算符或参数多了或少了"],
   ["=（B2+B3）*2", "（ 要写成半角"],
-  ["=表（1）!A1", "要用单引号括起来"],
+  ["=表(1)!A1", "要用单引号括起来"],
   ["=[@金额]*2", "不在 Ctrl+T 表格里"],
 ])("a formula that Excel can't read is refused: %s", (value, reason) => {
   const operation: WorkbookOperation = { op: "set", sheet: "明细", cell: "F2", value };
