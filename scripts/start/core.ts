@@ -60,13 +60,14 @@ export function runCore({ root, dataRoot, args, env, lateEnv, state = {}, onStar
       // A core that was killed could not end its MCP servers, which belong to its group.
       if (signal && core.pid) killProcessGroup(core.pid);
       if (stopping) return 0;
-      const { relaunch, ...wishes } = readStartState(coreEnv);
+      const { relaunch, hasQuit, ...wishes } = readStartState(coreEnv);
       switchTo = wishes.switchTo;
       if (!relaunch || switchTo) {
+        if (hasQuit) return 0;
         if (signal) console.error(`The program was ended by ${signal}.`);
         return code ?? 1;
       }
-      updateStartState({ relaunch: undefined }, coreEnv);
+      updateStartState({ relaunch: undefined, hasQuit: undefined }, coreEnv);
       nextArgs = relaunch;
     }
   }

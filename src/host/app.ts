@@ -7,6 +7,7 @@ import { updateStartState } from "./start-state.ts";
 
 /** At a logout the browser may be gone, and never say that its windows have closed. */
 const STEP_PATIENCE_MS = 10_000;
+const LOOK_PATIENCE_MS = 1000;
 
 type AppEvents = { secondStart: (start: SecondStart) => void; quitRequest: (event: Holdable) => void };
 
@@ -25,7 +26,7 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
         console.error("[host] a step of quitting failed:", error);
       }
     }
-    process.exit(0);
+    await leave();
   }
 
   return {
@@ -57,6 +58,19 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
     },
     exit: (code) => process.exit(code),
   };
+}
+
+/** A look at a share that doesn't answer any more would hold `process.exit` for ever. */
+async function leave(): Promise<void> {
+  const isLooking = () => process.getActiveResourcesInfo().some((name) => name.startsWith("FSReq"));
+  const limit = Date.now() + LOOK_PATIENCE_MS;
+  while (isLooking() && Date.now() < limit) await new Promise((resolve) => setTimeout(resolve, 50));
+  if (isLooking()) {
+    console.warn("[host] files are still being looked at, so this process is killed.");
+    updateStartState({ hasQuit: true });
+    process.on("exit", () => process.kill(process.pid, "SIGKILL"));
+  }
+  process.exit(0);
 }
 
 /** Quits in order when the system ends the process. */

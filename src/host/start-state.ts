@@ -9,6 +9,8 @@ export interface StartState {
   relaunch?: string[];
   /** Requests a restart with this version, which is already installed. */
   switchTo?: string;
+  /** The core has quit in order, although it was killed at last. */
+  hasQuit?: boolean;
   /** The version that was tried last and did not start. */
   failedVersion?: string;
   /** The two secrets of a page that was opened by hand: its cookie, and what it keeps in its storage. */

@@ -110,6 +110,9 @@ export function adviseOnFailure({ code = "", title = "", text }: Pick<Failure, "
   if (code === "local_project_root_unavailable") {
     return ["项目的文件夹可能被移走、改名或删除了。点“重新选择文件夹”，选它现在的位置；或者把它放回原处，再试一次。"];
   }
+  if (code === "folder_away") {
+    return ["多半是公司网络、VPN 或外接磁盘没有连上。文件都还在，连上以后点“再试一次”，不用重新打开Velmora。"];
+  }
   return [
     ...(ACCOUNT_WORDS.test(said)
       ? ["提示登录失效或个人额度不足时，打开左下角的账户菜单检查。提示应用权限不足时，重新检查该应用账号的授权。"]

@@ -13,7 +13,7 @@ import { refuseLooks } from "./refused-looks.ts";
 /** A slow share, or a disk that sleeps, needs some time. */
 const LIMIT_MS = 3000;
 /** How long it takes at most until a disk that is away is looked at again. */
-const LONGEST_ROUND_MS = 60_000;
+const LONGEST_ROUND_MS = 20_000;
 /** Many places are mostly asked about at once. */
 const RECOGNIZED_FOR_MS = 50;
 

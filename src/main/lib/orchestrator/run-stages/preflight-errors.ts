@@ -42,7 +42,7 @@ export const preflightErrors = {
       describeRootStatus(status),
     ),
   folderAway: (path: string) =>
-    problem("folder_away", "暂时连不上这个文件夹", `${path}\n连上它所在的共享文件夹或磁盘后，再试一次。`, [
+    problem("folder_away", "暂时连不上这个文件夹", `${path}\n\n连上它所在的共享文件夹或磁盘后，再试一次。`, [
       { key: "r", label: "再试一次", action: "retry" },
     ]),
   windowsShellMissing: (gitBashError: string | null | undefined, wslError: string | null | undefined) =>
