@@ -21,7 +21,9 @@ import { ORDER } from "./test-office-order.ts";
  * All XML is well formed, with its elements in their order, every part has a type, and every relation that a part names
  * is there and leads somewhere. The tables of a workbook are named like the cells above their columns.
  */
-export function expectWhole(bytes: Uint8Array): void {
+export const expectWhole = (bytes: Uint8Array) => expect(listProblems(bytes)).toEqual([]);
+
+export function listProblems(bytes: Uint8Array): string[] {
   const parts = unzipSync(bytes);
   const names = Object.keys(parts).filter((name) => !name.endsWith("/"));
   const text = (name: string) => strFromU8(parts[name]!);
@@ -53,7 +55,7 @@ export function expectWhole(bytes: Uint8Array): void {
     }
   }
   if (names.includes("xl/workbook.xml")) problems.push(...tableProblems(new OfficeFile(bytes, "xlsx")));
-  expect(problems).toEqual([]);
+  return problems;
 }
 
 const PREFIXES = new Map(Object.entries(NAMESPACES).map(([prefix, namespace]) => [namespace as string, prefix]));
@@ -95,14 +97,12 @@ function tableProblems(file: OfficeFile): string[] {
         const value = child(cell, "x:v")?.textContent ?? cell?.textContent ?? "";
         // A number is no name, though it may look like one.
         const kind = attribute(cell, "t") ?? "n";
-        return kind === "s"
-          ? (strings[Number(value)]?.textContent ?? "")
-          : kind === "n"
-            ? `the number ${value}`
-            : value;
+        if (kind === "s") return strings[Number(value)]?.textContent ?? "";
+        return kind === "n" ? `the number ${value}` : value;
       });
       const isNamed =
-        attribute(table, "headerRowCount") === "0" || decodeEscapes(columns.join("|")) === heads.join("|");
+        attribute(table, "headerRowCount") === "0" ||
+        decodeEscapes(columns.join("|")) === decodeEscapes(heads.join("|"));
       const isUnique = new Set(columns.map((name) => name.toLowerCase())).size === columns.length;
       return isNamed && isUnique ? [] : [`${target} has the columns ${columns} below the cells ${heads}`];
     });
