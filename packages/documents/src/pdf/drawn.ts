@@ -1,6 +1,7 @@
 // What a page draws: its texts, each with the place where it begins and ends, and its straight lines. The library's own
 // list of texts doesn't contain lines, and joins texts that are close to each other, also if a line stands between them.
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { withPrintedSymbols } from "../word/signs.ts";
 import type { Rule } from "./cells.ts";
 import type { TextPiece } from "./lines.ts";
 import { isFigure, type Word } from "./span.ts";
@@ -18,6 +19,7 @@ interface Glyph {
 }
 
 interface Font {
+  name?: string;
   vertical?: boolean;
   isType3Font?: boolean;
   fontMatrix?: Matrix;
@@ -309,18 +311,19 @@ function showText(state: State, glyphs: readonly (Glyph | number)[], runs: Run[]
         !isLevel ||
         ((run.block === origin.block || run.str.endsWith(" ")) &&
           distance(run.next, begin, ahead) < height * GAP.space));
-    if (!glyph.unicode.trim()) {
+    const sign = withPrintedSymbols(glyph.unicode, font.name);
+    if (!sign.trim()) {
       if (isNear) Object.assign(run, { str: `${run.str.trimEnd()} `, next: end });
     } else {
       if (isNear) {
         const isWord = gap > GAP.space || run.str.endsWith(" ");
-        run.str += (isWord && !run.str.endsWith(" ") ? " " : "") + glyph.unicode;
-        if (isWord) run.words.push({ text: glyph.unicode, left: begin[0], right: end[0] });
-        else Object.assign(run.words.at(-1)!, { text: run.words.at(-1)!.text + glyph.unicode, right: end[0] });
+        run.str += (isWord && !run.str.endsWith(" ") ? " " : "") + sign;
+        if (isWord) run.words.push({ text: sign, left: begin[0], right: end[0] });
+        else Object.assign(run.words.at(-1)!, { text: run.words.at(-1)!.text + sign, right: end[0] });
       } else
         runs.push({
-          str: glyph.unicode,
-          words: [{ text: glyph.unicode, left: begin[0], right: end[0] }],
+          str: sign,
+          words: [{ text: sign, left: begin[0], right: end[0] }],
           ...origin,
           transform: [...shape.slice(0, 4), ...begin] as Matrix,
           size: height,

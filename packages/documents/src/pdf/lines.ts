@@ -240,8 +240,8 @@ function joinNames(all: readonly Block[][]): Block[][] {
     if (rows[end]!.length === 1 || cells.length !== 1) continue;
     const besideName = (row: Block[] | undefined) => row?.find((block) => isMet(line, block[0]!)) ?? row?.[0];
     const gap = (at: number) =>
-      (besideName(rows[at - 1])?.at(-1)!.y ?? Number.POSITIVE_INFINITY) -
-      (besideName(rows[at])?.[0]!.y ?? Number.NEGATIVE_INFINITY);
+      (besideName(rows[at - 1])?.at(-1)?.y ?? Number.POSITIVE_INFINITY) -
+      (besideName(rows[at])?.[0]?.y ?? Number.NEGATIVE_INFINITY);
     const isInside = (at: number) =>
       rows[at - 1]?.length === 1 &&
       isNextLine(besideName(rows[at])![0]!, rows[at - 1]![0]![0]!) &&

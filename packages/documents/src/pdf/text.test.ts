@@ -86,9 +86,25 @@ test("a table without lines keeps the rows that the document's structure names",
     "<</S/TR/P 7 0 R/K[10 0 R 11 0 R]>>",
     "<</S/TR/P 7 0 R/K[12 0 R 13 0 R]>>",
     ...[cell(1, 1), cell(2, 1), cell(3, 2), cell(4, 2)],
-  ].map((object, index) => `${index + 1} 0 obj${object}endobj`);
-  const file = `%PDF-1.7\n${objects.join("\n")}\ntrailer<</Root 1 0 R>>`;
-  expect(await pdfText(Buffer.from(file))).toBe("Tap of steel\t35\nPipe\t8");
+  ];
+  expect(await pdfText(fileOf(objects))).toBe("Tap of steel\t35\nPipe\t8");
+});
+
+const fileOf = (objects: string[]) =>
+  Buffer.from(
+    `%PDF-1.7\n${objects.map((object, index) => `${index + 1} 0 obj${object} endobj`).join("\n")}\ntrailer<</Root 1 0 R>>`,
+  );
+
+test("a letter of a symbol font is the tick that people see", async () => {
+  const content = "BT /T 10 Tf 10 80 Td <FE> Tj /F 10 Tf (Cash ) Tj /T 10 Tf <A8> Tj /F 10 Tf (Card) Tj ET";
+  const fonts = "/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/T<</Type/Font/Subtype/TrueType/BaseFont/Wingdings>>";
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Resources<</Font<<${fonts}>>>>/Contents 4 0 R>>`,
+    `<</Length ${content.length}>>stream\n${content}\nendstream`,
+  ];
+  expect(await pdfText(fileOf(objects))).toBe("☑Cash ☐Card");
 });
 
 test("a page is read as people see it: turned, with its fields, and with a watermark behind the other texts", async () => {

@@ -29,6 +29,8 @@ export async function openPdf(bytes: Uint8Array) {
     // The reader keeps this array, so it gets a copy.
     data: new Uint8Array(bytes),
     disableFontFace: true,
+    // Ticks can only be told by the name of their font.
+    fontExtraProperties: true,
     useWorkerFetch: false,
     // Without these tables, many Chinese documents seem to have no text. The path must end with "/", also on Windows.
     cMapUrl: `${join(library, "cmaps")}/`,

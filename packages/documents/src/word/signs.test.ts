@@ -3,6 +3,7 @@ import { withPrintedSymbols } from "./signs.ts";
 
 test.each([
   ["ABCDEF+Wingdings-Regular", "þ \uf0a8", "☑ ☐"],
+  ["Wingdings", "˛ ® ¸", "☑ ☐ ✓"],
   ["Wingdings2", "R \uf0a3", "☑ ☐"],
   // The font that replaces both where they are missing.
   ["BAAAAA+OpenSymbol", "\uf0fe \uf052 \uf0a3 \uf0b7", "☑ ☑ ☐ •"],

@@ -69,12 +69,19 @@ export function withSymbols(text: string, font?: string): string {
   return text.replace(/[!-\u00ff\uf020-\uf0ff]/g, (sign) => symbolText(font, sign.charCodeAt(0)) ?? sign);
 }
 
+/** The codes of ticks, as a PDF's reader shows them if the file doesn't say how its font is encoded. */
+const MACINTOSH: Record<string, string> = { "®": "¨", "˛": "þ", "¸": "ü", "˚": "û", "˝": "ý" };
+
 /**
  * The same for a text in a PDF, with its font's name there, such as "ABCDEF+Wingdings-Regular". In "Symbol" and its
  * like, a PDF's letters are Greek already, and only private codes stand for others.
  */
 export function withPrintedSymbols(text: string, font = ""): string {
-  if (/dings/i.test(font)) return withSymbols(text, font);
+  if (/dings/i.test(font))
+    return withSymbols(
+      text.replace(/[®˛¸˚˝]/g, (sign) => MACINTOSH[sign]!),
+      font,
+    );
   return /symbol/i.test(font) ? text.replace(/[\uf020-\uf0ff]/g, (sign) => withSymbols(sign, font)) : text;
 }
 

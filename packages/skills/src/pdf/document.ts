@@ -26,6 +26,7 @@ export async function withPdf<Result>(
     wasmUrl: "decoders/",
     cMapPacked: true,
     useWorkerFetch: false,
+    fontExtraProperties: true,
     // Decoding pictures would take most of the time.
     maxImageSize: onlyText ? 0 : -1,
   });
