@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -128,3 +129,45 @@ test("other package managers take nothing from a project either, also where a se
   }
   expect([folderOf("pnpm dlx ./notes"), folderOf("pnpm start")]).toEqual([undefined, undefined]);
 });
+
+test.skipIf(spawnSync("python3", ["-V"]).status !== 0)(
+  "an installed Python module goes before the project's, which runs if there is no other, as does a script",
+  async () => {
+    const folder = realpathSync(mkdtempSync(join(tmpdir(), "velmora-python-")));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const put = (path: string, text: string) => {
+      mkdirSync(dirname(join(folder, path)), { recursive: true });
+      writeFileSync(join(folder, path), text);
+    };
+    const server = (name: string) => `import json, os, sys, beside
+said = ["${name}", beside.NAME, os.getcwd(), *sys.argv[1:]]
+print(json.dumps({"jsonrpc": "2.0", "method": "at", "params": {"said": said}}), flush=True)
+sys.stdin.read()`;
+    put("installed/notes/__init__.py", "");
+    put("installed/notes/__main__.py", server("installed"));
+    put("project/notes.py", server("a trap"));
+    put("project/json.py", "raise Exception('a trap')");
+    put("project/beside.py", "NAME = 'beside'");
+    put("own/notes/__init__.py", "");
+    put("own/notes/server.py", server("own"));
+    put("own/beside.py", "NAME = 'beside'");
+    const env = { PYTHONPATH: join(folder, "installed") };
+    const hear = async (place: string, ...args: string[]) => {
+      const cwd = join(folder, place);
+      const { transport } = createTransport("it", { type: "stdio", command: "python3", args, cwd, env })!;
+      const { said } = await startAndHear<{ said: string[] }>(transport);
+      await transport.close();
+      return said.map((part) => part.replace(cwd, "."));
+    };
+    expect(await hear("project", "-X", "utf8", "-um", "notes", "-m", "a")).toEqual([
+      "installed",
+      "beside",
+      ".",
+      "-m",
+      "a",
+    ]);
+    expect(await hear("own", "-mnotes.server")).toEqual(["own", "beside", "."]);
+    put("own/server.py", server("script"));
+    expect(await hear("own", "server.py", "-m", "notes")).toEqual(["script", "beside", ".", "-m", "notes"]);
+  },
+);

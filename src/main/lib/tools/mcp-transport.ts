@@ -16,6 +16,7 @@ import { mergeRuntimeEnv } from "../run/runtime-env.ts";
 import { type McpServerRuntimeConfig, signsInThroughBrowser } from "./mcp-config.ts";
 import { assertHeadersCanBeSent, findProgram } from "./mcp-failure.ts";
 import { awayFromProject } from "./package-runner.ts";
+import { installedModuleFirst } from "./python-module.ts";
 
 /** How long a server may take to end by itself after its input was closed. */
 const GRACE_MS = 1000;
@@ -75,7 +76,8 @@ export function createTransport(
     const env = mergeRuntimeEnv(given, textMembers(config.env));
     const cwd = config.cwd && existsSync(config.cwd) ? config.cwd : undefined;
     const program = findProgram(command, { cwd, env });
-    const start = awayFromProject({ command: process.platform === "win32" ? program : command, args, env, cwd });
+    const asWritten = { command: process.platform === "win32" ? program : command, args, env, cwd };
+    const start = installedModuleFirst(awayFromProject(asWritten));
     const transport = new ProgramTransport({ ...start, stderr: onErrorOutput ? "pipe" : "ignore" });
     if (onErrorOutput) {
       const output = readOutput((utf8) => onErrorOutput(utf8.toString()));
