@@ -35,7 +35,7 @@ export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left
   return {
     records,
     filled: new Set([
-      ...(written.at(-1) ?? []).flatMap((value, at) => (value === null ? [] : left + at)),
+      ...(written.at(-1) ?? []).flatMap((value, at) => ((value ?? "") === "" ? [] : left + at)),
       ...repeated.keys(),
     ]),
     open: [...repeated.keys()]
