@@ -20,8 +20,11 @@ const FORMATS: Partial<Record<number, string>> = {
   23: "bullet",
   28: "decimalEnclosedCircleChinese",
   30: "ideographTraditional",
+  31: "ideographZodiac",
+  33: "taiwaneseCounting",
   35: "taiwaneseCountingThousand",
   37: "chineseCounting",
+  38: "chineseLegalSimplified",
   39: "chineseCountingThousand",
   255: "none",
 };

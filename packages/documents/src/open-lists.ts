@@ -3,12 +3,15 @@ import { countLists, type ListLevel } from "./word/list-numbers.ts";
 import { attribute, childElements, descendants, type Element, isElement } from "./xml.ts";
 
 const FORMATS: Partial<Record<string, string>> = {
+  "01, 02, 03, ...": "decimalZero",
   a: "lowerLetter",
   A: "upperLetter",
   i: "lowerRoman",
   I: "upperRoman",
   "一, 二, 三, ...": "chineseCounting",
+  "壹, 贰, 叁, ...": "chineseLegalSimplified",
   "甲, 乙, 丙, ...": "ideographTraditional",
+  "子, 丑, 寅, ...": "ideographZodiac",
   "①, ②, ③, ...": "decimalEnclosedCircle",
 };
 

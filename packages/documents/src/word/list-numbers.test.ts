@@ -6,6 +6,9 @@ test.each([
   [10, "chineseCountingThousand", "十"],
   [21, "chineseCounting", "二十一"],
   [105, "chineseCounting", "一百零五"],
+  // The Civil Code has so many articles.
+  [1260, "chineseCountingThousand", "一千二百六十"],
+  [10, "chineseLegalSimplified", "壹拾"],
   [4, "upperRoman", "IV"],
   [28, "lowerLetter", "bb"],
 ])("Word's own number %i in the format %s is %s", (number, format, text) => {

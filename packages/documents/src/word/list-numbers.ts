@@ -20,8 +20,13 @@ interface Counter {
   place: number;
 }
 
-const DIGITS = "零一二三四五六七八九";
+/** The second kind can't be changed by adding a line. */
+const CHINESE = {
+  usual: { digits: "零一二三四五六七八九", units: ["", "十", "百", "千"] },
+  legal: { digits: "零壹贰叁肆伍陆柒捌玖", units: ["", "拾", "佰", "仟"] },
+};
 const STEMS = "甲乙丙丁戊己庚辛壬癸";
+const BRANCHES = "子丑寅卯辰巳午未申酉戌亥";
 
 /**
  * The returned function counts, so it must be called once for each paragraph of a list, in order. `levels` are the
@@ -64,10 +69,15 @@ export function formatNumber(number: number, format: string): string {
     case "chineseCountingThousand":
     case "ideographDigital":
     case "japaneseCounting":
+    case "taiwaneseCounting":
     case "taiwaneseCountingThousand":
-      return chineseNumber(number);
+      return chineseNumber(number, "usual");
+    case "chineseLegalSimplified":
+      return chineseNumber(number, "legal");
     case "ideographTraditional":
       return STEMS[number - 1] ?? String(number);
+    case "ideographZodiac":
+      return BRANCHES[number - 1] ?? String(number);
     case "decimalEnclosedCircle":
     case "decimalEnclosedCircleChinese":
       return number <= 20 ? String.fromCodePoint(0x245f + number) : String(number);
@@ -89,12 +99,15 @@ export function formatNumber(number: number, format: string): string {
   }
 }
 
-function chineseNumber(number: number): string {
-  if (number > 999) return String(number);
-  const [hundreds, tens, ones] = [Math.floor(number / 100), Math.floor(number / 10) % 10, number % 10];
-  const head = hundreds ? `${DIGITS[hundreds]}百` : "";
-  const middle = tens ? `${tens === 1 && !hundreds ? "" : DIGITS[tens]}十` : hundreds && ones ? "零" : "";
-  return head + middle + (ones || number === 0 ? DIGITS[ones] : "");
+function chineseNumber(number: number, kind: keyof typeof CHINESE): string {
+  if (number > 9999) return String(number);
+  const { digits, units } = CHINESE[kind];
+  const figures = Array.from(String(number), Number);
+  const words = figures.map((figure, index) => {
+    const zero = index > 0 && figures[index - 1] === 0 ? digits[0] : "";
+    return figure && zero + digits[figure] + units[figures.length - 1 - index];
+  });
+  return words.filter(Boolean).join("").replace(/^一十/, "十") || digits[0]!;
 }
 
 function romanNumber(number: number): string {
