@@ -8,37 +8,37 @@ import type { BrowserElementRef } from "./model.ts";
 import type { Operation } from "./queue.ts";
 import { quotable } from "./rules/page-elements.ts";
 import type { FrameProcess } from "./rules/page-tree.ts";
-import { buildBrowserCoverFunction, type EvaluationReply } from "./rules/scripts.ts";
+import type { Point, PointReply, PointWish } from "./rules/script-inputs.ts";
+import { buildBrowserPointFunction, type EvaluationReply } from "./rules/scripts.ts";
 import { throwIfBrowserOperationAborted } from "./time-limits.ts";
 
-/** Dialogs need a moment to close. */
-const COVER_PAUSES_MS = [0, 0, 200, 300, 500];
+/** Fixed heads and columns only cover some parts of the window, and dialogs need a moment to close. */
+const ATTEMPTS: readonly (PointWish & { pauseMs?: number })[] = [
+  {},
+  { scrollTo: "center" },
+  { scrollTo: "start" },
+  { scrollTo: "end" },
+  { scrollTo: "center", isAnyPart: true },
+  { isAnyPart: true, pauseMs: 200 },
+  { isAnyPart: true, pauseMs: 300 },
+  { isAnyPart: true, pauseMs: 500 },
+];
 const COVER_LENGTH = 40;
 const TAB = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
-
-interface Cover {
-  name?: string;
-  isCalendar?: boolean;
-  /** Nothing covers it, but a click wouldn't be on the page. */
-  isBesideWindow?: boolean;
-  /** Seen from the control's centre, where its label is, which does the same. */
-  label?: Point;
-}
-
-interface Point {
-  x: number;
-  y: number;
-}
 
 export interface Action {
   resolve(ref: string): BrowserElementRef;
   /** `process` is that of the element, if the command is about one. */
   send<Reply = Params>(method: string, params: Params, process?: FrameProcess): Promise<Reply>;
   highlight(target: BrowserElementRef): Promise<void>;
-  /** Scrolls the element into view first, and waits until nothing covers it. */
-  centerOf(target: BrowserElementRef): Promise<Point>;
-  /** Calls a function of the page's on the element. Undefined if the element is gone. */
-  callOn(target: Pick<BrowserElementRef, "backendNodeId" | "process">, code: string): Promise<EvaluationReply>;
+  /** Where a click reaches the element. Scrolls to it if need be, and waits until nothing covers it. */
+  pointOf(target: BrowserElementRef): Promise<Point>;
+  /** The same where it is just now. Undefined if there is no such point. */
+  pointNow(target: BrowserElementRef): Promise<Point | undefined>;
+  /** The place in the window of a point in the element's frame. Undefined if the frame is covered there. */
+  fromFrame(target: BrowserElementRef, point: Point): Promise<Point | undefined>;
+  /** Calls a function of the page's on the element, with another one if given. Undefined if the element is gone. */
+  callOn(target: FrameProcess["owner"], code: string, other?: FrameProcess["owner"]): Promise<EvaluationReply>;
 }
 
 export function beginAction(operation: Operation): Action {
@@ -65,65 +65,58 @@ export function beginAction(operation: Operation): Action {
       assertCurrentDocument();
       await highlightAgentTarget(tab, target);
     },
-    async callOn({ backendNodeId, process }, functionDeclaration) {
-      const { object } = await orGone(action.send<ResolvedNode>("DOM.resolveNode", { backendNodeId }, process));
+    async callOn(target, functionDeclaration, other) {
+      const resolve = ({ backendNodeId, process }: FrameProcess["owner"]) =>
+        orGone(action.send<ResolvedNode>("DOM.resolveNode", { backendNodeId }, process));
+      const { object } = await resolve(target);
       if (!object) return {};
-      const request = { objectId: object.objectId, functionDeclaration, returnByValue: true, userGesture: true };
-      return action.send<EvaluationReply>("Runtime.callFunctionOn", request, process);
+      const request = {
+        objectId: object.objectId,
+        functionDeclaration,
+        ...(other && { arguments: [{ objectId: (await resolve(other)).object?.objectId }] }),
+        ...{ returnByValue: true, awaitPromise: true, userGesture: true },
+      };
+      return action.send<EvaluationReply>("Runtime.callFunctionOn", request, target.process);
     },
-    async centerOf(target) {
-      let cover: Cover | undefined;
-      for (const [attempt, pauseMs] of COVER_PAUSES_MS.entries()) {
+    async pointOf(target) {
+      let reply: PointReply = {};
+      for (const { pauseMs, ...wish } of ATTEMPTS) {
         if (pauseMs) await pause(pauseMs);
-        const center = await measure(target);
-        const isCentered = attempt === 1;
-        // In a frame of another site, positions are those within it.
-        const place = { ...center.within, isCentered };
-        cover = (await action.callOn(target, buildBrowserCoverFunction(place))).result?.value as Cover | undefined;
-        if (!cover || cover.label) {
-          const { x, y } = isCentered ? (await measure(target)).point : center.point;
-          return { x: x + (cover?.label?.x ?? 0), y: y + (cover?.label?.y ?? 0) };
-        }
-        if (cover.isCalendar) await leaveField();
+        reply = await findPoint(target, wish);
+        if (reply.point) return reply.point;
+        if (reply.obstacle === "hidden") break;
+        if (reply.isCalendar) await leaveField();
       }
-      if (cover?.isBesideWindow)
-        throw new Error(
-          `${target.label} 在窗口外面，点击到不了它。多半要先打开它所在的菜单或面板，或请用户把浏览器面板拉宽。`,
-        );
-      const name = quotable(cover?.name ?? "", COVER_LENGTH);
-      throw new Error(`${target.label} 被「${name}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`);
+      throw new Error(explainObstacle(target.label, reply));
+    },
+    async pointNow(target) {
+      return (await findPoint(target, { isAtOnce: true })).point;
+    },
+    async fromFrame(target, point) {
+      return (await leaveFrames(target, { point })).point;
     },
   };
 
-  async function measure(target: BrowserElementRef): Promise<{ point: Point; within: Point }> {
-    const quad = await boxOf(target);
-    const mean = (first: number) => (quad[first]! + quad[first + 2]! + quad[first + 4]! + quad[first + 6]!) / 4;
-    const within = { x: mean(0), y: mean(1) };
-    const point = { ...within };
-    // Each frame of another site only knows positions within it.
-    for (let { process } = target; process; process = process.owner.process) {
-      const [x = 0, y = 0] = await boxOf(process.owner);
-      point.x += x;
-      point.y += y;
+  async function findPoint(target: BrowserElementRef, wish: PointWish): Promise<PointReply> {
+    return leaveFrames(target, await askForPoint(target, wish), wish.isAtOnce ?? false);
+  }
+
+  async function leaveFrames({ frames }: BrowserElementRef, inner: PointReply, isAtOnce = true): Promise<PointReply> {
+    let reply = inner;
+    for (const frame of frames) {
+      if (reply.point) reply = await askForPoint(frame, { within: reply.point, isAtOnce });
     }
-    return { point, within };
+    return reply;
+  }
+
+  async function askForPoint(node: FrameProcess["owner"], wish: PointWish): Promise<PointReply> {
+    const { result } = await action.callOn(node, buildBrowserPointFunction(wish));
+    assertCurrentDocument();
+    return (result?.value ?? { obstacle: "hidden" }) as PointReply;
   }
 
   async function leaveField(): Promise<void> {
     for (const type of ["rawKeyDown", "keyUp"]) await action.send("Input.dispatchKeyEvent", { ...TAB, type });
-  }
-
-  async function boxOf({ backendNodeId, process }: FrameProcess["owner"]): Promise<number[]> {
-    let quad: number[] = [];
-    try {
-      await action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, process);
-      quad = (await action.send<BoxReply>("DOM.getBoxModel", { backendNodeId }, process)).model?.content ?? [];
-    } catch (error) {
-      if (!BROWSER_WORDS.noBox.test(String(error))) throw error;
-    }
-    assertCurrentDocument();
-    if (quad.length < 8) throw new Error("目标元素当前不可点击，请重新观察页面。");
-    return quad;
   }
   return action;
 }
@@ -138,10 +131,15 @@ export async function orGone<Result>(step: Promise<Result>): Promise<Result> {
   }
 }
 
-interface ResolvedNode {
-  object?: { objectId: string };
+function explainObstacle(label: string, { obstacle, cover = "" }: PointReply): string {
+  if (obstacle === "hidden") return "目标元素当前不可点击，请重新观察页面。";
+  if (obstacle === "inert") return `${label} 现在不接受点击，这一步没有做。多半要先完成它需要的内容，再重新观察。`;
+  if (obstacle === "outside") {
+    return `${label} 在窗口外面，点击到不了它。多半要先打开它所在的菜单或面板，或请用户把浏览器面板拉宽。`;
+  }
+  return `${label} 被「${quotable(cover, COVER_LENGTH)}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`;
 }
 
-interface BoxReply {
-  model?: { content?: number[] };
+interface ResolvedNode {
+  object?: { objectId: string };
 }

@@ -390,12 +390,14 @@ const TOOLS: readonly BrowserTool[] = [
     name: "BrowserDrag",
     label: "拖拽网页元素",
     description:
-      "Perform a native pointer drag from one current BrowserObserve/BrowserFind reference to another. It does not synthesize arbitrary page DragEvent or DataTransfer JavaScript, so verify the resulting page state afterwards.",
+      "Perform a native pointer drag from one current BrowserObserve/BrowserFind reference to another. It does not synthesize arbitrary page DragEvent or DataTransfer JavaScript, so verify the result. Within a list, order tells it.",
     parameters: { sourceRef: text(`Source element ${FRESH}`), targetRef: text(`Target element ${FRESH}`), tabId: TAB },
     isStep: true,
-    run: step(({ sourceRef, targetRef }, { browser, id, call }) =>
-      browser.drag(id, asText(sourceRef), asText(targetRef), call),
-    ),
+    async run({ sourceRef, targetRef }, use) {
+      const { browser, id, call } = use;
+      const { state, order } = await browser.drag(id, asText(sourceRef), asText(targetRef), call);
+      return { ...afterStep(state, use), ...(order && { order }) };
+    },
   },
   {
     name: "BrowserScroll",

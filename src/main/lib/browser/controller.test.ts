@@ -12,7 +12,8 @@ import { BrowserSessionConfigs } from "./session-configs.ts";
 const NEVER = new Promise<never>(() => {});
 const BUTTON_PAGE: Record<string, Record<string, unknown>> = {
   "Accessibility.getFullAXTree": { nodes: [1, 2].map((id) => ({ backendDOMNodeId: id, role: { value: "button" } })) },
-  "DOM.getBoxModel": { model: { content: [0, 0, 10, 0, 10, 10, 0, 10] } },
+  "DOM.resolveNode": { object: { objectId: "1" } },
+  "Runtime.callFunctionOn": { result: { value: { point: { x: 5, y: 5 } } } },
 };
 
 let browser: BrowserController;
@@ -175,12 +176,12 @@ test("a browser that the person closes under a tool is called closed", async () 
 });
 
 test("nothing more is sent into a document that has changed under a click", async () => {
-  const { first, pointer } = await withButtons((method) => {
-    if (method.includes("Mouse")) views[0]!.emit("in-page");
+  const { first, pointer } = await withButtons((method, { type }) => {
+    if (type === "mousePressed") views[0]!.emit("in-page");
     return BUTTON_PAGE[method] ?? {};
   });
   await expect(browser.click("a", first)).rejects.toThrow("页面已变化或标签已关闭");
-  expect(pointer()).toEqual(["mousePressed"]);
+  expect(pointer()).toEqual(["mouseMoved", "mousePressed"]);
 });
 
 test("a page that asks the person ends the agent's step and takes no other, and can be left", async () => {
@@ -197,12 +198,12 @@ test("a page that asks the person ends the agent's step and takes no other, and 
   expect(await browser.navigate("a", "https://next.test")).toMatchObject({ url: "https://next.test/" });
 });
 
-test("a drag that finds no target lets go of the button", async () => {
+test("a drag whose target goes when it begins lets go of the button", async () => {
   const { first, second, pointer } = await withButtons((method, { backendNodeId }) =>
-    backendNodeId === 2 ? {} : (BUTTON_PAGE[method] ?? {}),
+    backendNodeId === 2 && pointer().includes("mousePressed") ? {} : (BUTTON_PAGE[method] ?? {}),
   );
   await expect(browser.drag("a", first, second)).rejects.toThrow("目标元素当前不可点击");
-  expect(pointer()).toEqual(["mousePressed", "mouseReleased"]);
+  expect(pointer()).toEqual(["mouseMoved", "mousePressed", "mouseReleased"]);
 });
 
 test("a command that times out voids the references, and the queue goes on", async () => {

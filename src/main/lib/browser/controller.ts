@@ -2,7 +2,8 @@
 // is always the id of an agent session.
 import { close, closeTab, dispose } from "./closing.ts";
 import { waitForConsent } from "./consent.ts";
-import { act, click, drag, fill, hover, press } from "./input.ts";
+import { drag } from "./dragging.ts";
+import { act, click, fill, hover, press } from "./input.ts";
 import type { BrowserNeeds } from "./managed-browser.ts";
 import type { Browser } from "./model.ts";
 import {

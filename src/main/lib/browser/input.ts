@@ -1,5 +1,4 @@
 // Lets the agent use a page like a person: with the pointer, the keyboard and by choosing files.
-import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { type Action, beginAction, orGone } from "./action.ts";
 import { cdp } from "./cdp.ts";
@@ -8,7 +7,7 @@ import { inAgentTab, type Operation } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
 import { quotable } from "./rules/page-elements.ts";
 import { hasState, isDateAxNode, isEditableAxNode, textValue } from "./rules/page-tree.ts";
-import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
+import type { BrowserWaitCondition, Point } from "./rules/script-inputs.ts";
 import {
   buildBrowserFillFunction,
   buildBrowserTypingObstacleExpression,
@@ -18,10 +17,10 @@ import { assertSameTarget, readAxNode } from "./same-target.ts";
 import { buildState, trace } from "./state.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
-const MOUSE = "Input.dispatchMouseEvent";
+export const MOUSE = "Input.dispatchMouseEvent";
 const KEY = "Input.dispatchKeyEvent";
-const PRESS = { type: "mousePressed", button: "left", clickCount: 1 };
-const RELEASE = { ...PRESS, type: "mouseReleased" };
+export const PRESS = { type: "mousePressed", button: "left", clickCount: 1 };
+export const RELEASE = { ...PRESS, type: "mouseReleased" };
 const MODIFIERS = { control: 2, command: 4 };
 
 export async function click(browser: Browser, sessionId: string, ref: string, call: AgentCall = {}) {
@@ -50,41 +49,12 @@ export async function hover(browser: Browser, sessionId: string, ref: string, ca
   return perform(browser, sessionId, call, "hover", async (operation) => {
     const action = beginAction(operation);
     const target = action.resolve(ref);
-    await action.send(MOUSE, { type: "mouseMoved", ...(await pointAt(action, target)) });
+    await pointAt(operation, action, target);
     return `悬停 ${target.label}`;
   });
 }
 
 const PLACE_LENGTH = 40;
-const DRAG_MOVES = 3;
-const DRAG_PAUSE_MS = 80;
-
-export async function drag(browser: Browser, sessionId: string, from: string, to: string, call: AgentCall = {}) {
-  if (!from || !to) throw new Error("拖拽需要源元素和目标元素。");
-  if (from === to) throw new Error("拖拽源元素和目标元素不能相同。");
-  return perform(browser, sessionId, call, "drag", async (operation) => {
-    const action = beginAction(operation);
-    const [source, target] = [action.resolve(from), action.resolve(to)];
-    for (const end of [source, target]) await assertSameTarget(operation, end);
-    const start = await pointAt(action, source);
-    await action.send(MOUSE, { ...PRESS, ...start });
-    try {
-      const end = await action.centerOf(target);
-      // The page begins to drag at the first move. If the button is released before the target has accepted it, nothing
-      // is dropped.
-      for (let move = 0; move < DRAG_MOVES; move++) {
-        await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...end });
-        await pause(DRAG_PAUSE_MS);
-      }
-      await action.send(MOUSE, { ...RELEASE, ...end });
-    } catch (error) {
-      // Releases the button, so that it doesn't stay pressed in the page. The first error is the one that is reported.
-      await cdp({ tab: operation.tab }, MOUSE, { ...RELEASE, ...start }).catch(() => {});
-      throw error;
-    }
-    return `从 ${source.label} 拖拽到 ${target.label}`;
-  });
-}
 
 export async function fill(browser: Browser, sessionId: string, ref: string, text: string, call: AgentCall = {}) {
   assertTextLength(text);
@@ -180,11 +150,14 @@ export async function clickRef(operation: Operation, ref: string): Promise<strin
   if (node && hasState(node, "disabled")) {
     throw new Error(`${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容，再重新观察。`);
   }
-  await assertSameTarget(operation, target, node);
   const isChoice = node && /option$/i.test(textValue(node.role)) && (await isOneOfSeveral(action, target));
-  const center = { ...(await pointAt(action, target)), ...(isChoice && { modifiers: controlKey(operation) }) };
-  await action.send(MOUSE, { ...PRESS, ...center });
-  await action.send(MOUSE, { ...RELEASE, ...center });
+  const keys = isChoice && { modifiers: controlKey(operation) };
+  const point = await pointBeforePress(operation, action, target);
+  await action.send(MOUSE, { ...PRESS, ...point, ...keys });
+  // A form can check the field that is left, and then moves its button down under a message. If the element has gone,
+  // the press has done what it was for.
+  const end = await action.pointNow(target).catch(() => undefined);
+  await action.send(MOUSE, { ...RELEASE, ...(end ?? point), ...keys });
   return `点击 ${target.label}`;
 }
 
@@ -196,10 +169,23 @@ async function isOneOfSeveral(action: Action, target: BrowserElementRef): Promis
   return (await action.callOn(target, question)).result?.value === true;
 }
 
-async function pointAt(action: Action, target: BrowserElementRef) {
-  const center = await action.centerOf(target);
-  await action.highlight(target);
-  return center;
+/** Moves the pointer to the element, and returns the place. */
+async function pointAt(operation: Operation, action: Action, target: BrowserElementRef): Promise<Point> {
+  const [point] = await Promise.all([action.pointOf(target), action.highlight(target)]);
+  // Only now, since a list that is scrolled can use the element again for another row.
+  await assertSameTarget(operation, target);
+  await action.send(MOUSE, { type: "mouseMoved", ...point });
+  return point;
+}
+
+/** Some controls only show up under the pointer, and can then lie above the element. */
+export async function pointBeforePress(
+  operation: Operation,
+  action: Action,
+  target: BrowserElementRef,
+): Promise<Point> {
+  await pointAt(operation, action, target);
+  return (await action.pointNow(target)) ?? (await action.pointOf(target));
 }
 
 async function fillDate(action: Action, target: BrowserElementRef, text: string): Promise<void> {

@@ -112,6 +112,8 @@ export interface BrowserElementRef {
   backendNodeId: number;
   /** Absent for elements of the page's own process. */
   process?: FrameProcess;
+  /** The elements of the frames around it, from the inside out. */
+  frames: readonly FrameProcess["owner"][];
   role: string;
   name: string;
   /** By which it is known when prices and times in the name have changed. */

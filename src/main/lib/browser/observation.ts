@@ -10,7 +10,7 @@ import {
   shareOptions,
 } from "./rules/observation.ts";
 import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
-import type { PageNode } from "./rules/page-tree.ts";
+import { framesAround, type PageNode } from "./rules/page-tree.ts";
 import { findLastingParts } from "./rules/same-names.ts";
 import { Effects, settle } from "./settling.ts";
 import { getAgentTab, invalidateTabDocument, trace, updateNavigationState } from "./state.ts";
@@ -197,6 +197,7 @@ function prepareReferences(all: readonly PageElement[], described: readonly Obse
     const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
     const rows = told.in ? [rowReaders.get(kindOf(told))!(told.in)] : undefined;
     const names = { role, name: node.name, lastingName: readName(node.name) };
-    return { backendNodeId, process: frame.process, ...names, seenAt, label, editable, rows };
+    const place = { backendNodeId, process: frame.process, frames: framesAround(node) };
+    return { ...place, ...names, seenAt, label, editable, rows };
   };
 }

@@ -76,6 +76,14 @@ export function joinTrees(frame: FrameTree, owner: PageNode | null = null): Page
   return frame.nodes.filter(({ nodeId }) => !nodeId || !inner.has(nodeId)).map((ax) => toNode(ax, owner));
 }
 
+/** The elements of the frames around it, from the inside out. */
+export function framesAround({ frame, parent }: PageNode): FrameProcess["owner"][] {
+  let owner = parent;
+  while (owner?.frame === frame) owner = owner.parent;
+  if (!owner) return [];
+  return [{ backendNodeId: owner.backendNodeId, process: owner.frame.process }, ...framesAround(owner)];
+}
+
 export function isFrame(ax: AxNode): boolean {
   return textValue(ax.role).startsWith("Iframe");
 }

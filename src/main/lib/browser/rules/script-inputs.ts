@@ -30,3 +30,29 @@ export interface BrowserWaitCondition {
   kind: "url" | "text" | "selector";
   value: string;
 }
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface PointWish {
+  /** Scrolls the element to this part of the window first. */
+  scrollTo?: "center" | "start" | "end";
+  /** Also takes a point where another control lies within the element. */
+  isAnyPart?: boolean;
+  /** Doesn't wait until the element stands still. */
+  isAtOnce?: boolean;
+  /** For a frame's element: a point in that frame, which has to be reached. */
+  within?: Point;
+}
+
+/** The point, in the element's own frame, or what is in the way. */
+export interface PointReply {
+  point?: Point;
+  obstacle?: "hidden" | "outside" | "inert" | "covered";
+  /** The name of what lies above the element. */
+  cover?: string;
+  /** A calendar, which its field has opened, is gone when the field is left. */
+  isCalendar?: boolean;
+}

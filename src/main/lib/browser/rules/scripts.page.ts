@@ -319,68 +319,6 @@ export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
 }
 
 /**
- * To be called on a node. Returns what a click at this point of the view would hit instead of it, or null. `isCentered`
- * first scrolls it away from bars at the edges. A calendar, which its field has opened, is gone when the field is left.
- * `label` is the way from this point to a label that does the same.
- */
-export function findCover(this: Node, { x, y, isCentered }: { x: number; y: number; isCentered: boolean }) {
-  const MAX_CONTROL_HEIGHT = 80;
-  const DAYS = 28;
-  const target = this instanceof Element ? this : this.parentElement;
-  if (!target) return null;
-  if (isCentered) {
-    target.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
-    const box = target.getBoundingClientRect();
-    [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
-  } else {
-    // The point is one of the whole view, and this may be a frame in it. One of another origin can't be looked into.
-    for (let frame = window.frameElement; frame; frame = frame.ownerDocument.defaultView?.frameElement ?? null) {
-      const box = frame.getBoundingClientRect();
-      x -= box.x + frame.clientLeft;
-      y -= box.y + frame.clientTop;
-    }
-  }
-  let hit = document.elementFromPoint(x, y);
-  while (hit?.shadowRoot) {
-    const inner = hit.shadowRoot.elementFromPoint(x, y);
-    if (!inner || inner === hit) break;
-    hit = inner;
-  }
-  if (!hit) {
-    // Many pages draw a choice or an upload themselves, and keep the real one far outside.
-    for (const label of (target as HTMLInputElement).labels ?? []) {
-      const box = label.getBoundingClientRect();
-      const [labelX, labelY] = [box.x + box.width / 2, box.y + box.height / 2];
-      const isThere = label.contains(document.elementFromPoint(labelX, labelY));
-      if (isThere) return { label: { x: labelX - x, y: labelY - y } };
-    }
-    return { isBesideWindow: true };
-  }
-  if (hit.closest("label")?.control === target) return null;
-  // What is within a closed shadow root can't be told from its host.
-  for (let root = target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
-    if (root.host === hit) return null;
-  }
-  let common: Node | null = hit;
-  while (common && !common.contains(target)) common = common instanceof ShadowRoot ? common.host : common.parentNode;
-  let popup: Element | null = hit;
-  while (popup && !/absolute|fixed/.test(getComputedStyle(popup).position)) popup = popup.parentElement;
-  // Within one control, such as a field with its placeholder above it, the click arrives all the same.
-  const isSmall = (part: Element) => part.getBoundingClientRect().height < MAX_CONTROL_HEIGHT;
-  const isApart = popup && !popup.contains(target) && !isSmall(popup);
-  const isOneControl = common instanceof Element && isSmall(common) && !isApart;
-  if (isOneControl || common === target || common === hit) return null;
-  const cover = hit.closest("[role=dialog], [role=alertdialog], dialog") ?? hit;
-  // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
-  const text = cover.getAttribute("aria-label") || (cover as HTMLElement).innerText || "";
-  const cells = popup?.contains(document.activeElement) ? [] : [...(popup?.querySelectorAll(":not(:has(*))") ?? [])];
-  const days = new Set(
-    cells.map(({ textContent }) => textContent?.trim() ?? "").filter((day) => /^\d{1,2}$/.test(day)),
-  );
-  return { name: text.replace(/\s+/g, " ").trim().slice(0, 40) || cover.localName, isCalendar: days.size >= DAYS };
-}
-
-/**
  * To be called on a control. True if the words of its row, in one of these forms, stand around it, nearer than another
  * control that looks the same in another row. False if only the whole page can tell.
  */

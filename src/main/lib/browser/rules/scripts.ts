@@ -7,6 +7,7 @@ import type {
   BrowserScrollInput,
   BrowserSelectOptionInput,
   BrowserWaitCondition,
+  PointWish,
 } from "./script-inputs.ts";
 
 const BROWSER_DOM_ACTIONS = ["focus", "fill", "click", "inspect"];
@@ -14,6 +15,8 @@ const LIMITS = { selector: 1000, script: 20_000, scroll: 50_000, extract: 50_000
 
 // Imported at run time only, because the core's types don't include those of pages.
 const inPage = await import(new URL("scripts.page.ts", import.meta.url).href);
+const { findClickPoint } = await import(new URL("click-point.page.ts", import.meta.url).href);
+const sorting = await import(new URL("sorting.page.ts", import.meta.url).href);
 
 export function buildBrowserDomActionExpression(input: BrowserDomActionInput): string {
   assertBrowserDomAction(input);
@@ -53,8 +56,13 @@ export function buildBrowserWaitExpression(condition: BrowserWaitCondition): str
 }
 
 /** To be called on a node. */
-export function buildBrowserCoverFunction(point: { x: number; y: number; isCentered: boolean }): string {
-  return `function () { return (${inPage.findCover}).call(this, ${serializePayload(point)}); }`;
+export function buildBrowserPointFunction(wish: PointWish): string {
+  return `function () { return (${findClickPoint}).call(this, ${serializePayload(wish)}); }`;
+}
+
+/** To be called on the node on which another one is dropped, which it gets. */
+export function buildBrowserSortFunction(name: "findDropPoint" | "tellOrder"): string {
+  return `function (dragged) { return (${sorting[name]}).call(this, dragged, ${sorting.findEntries}); }`;
 }
 
 /** To be called on a control. */

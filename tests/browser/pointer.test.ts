@@ -1,0 +1,105 @@
+// A click lands on its element or says that it can't, and what is dragged takes the place on which it is let go.
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { useTestDataRoot } from "../../src/main/lib/storage/test-data-root.ts";
+import { type Core, startCore } from "./core.ts";
+
+let core: Core;
+
+beforeAll(async () => {
+  core = await startCore(useTestDataRoot());
+});
+afterAll(() => core[Symbol.asyncDispose]());
+
+const refOf = async (id: string, name: string) => (await core.browser.find(id, { name })).elements[0]!.ref!;
+const hit = (name: string) => `onclick="hits.push('${name}'); event.stopPropagation()"`;
+const button = (name: string, style = "") => `<button ${hit(name)} style="${style}">${name}</button>`;
+const link = (name: string, style = "") => `<a href="javascript:void 0" ${hit(name)} style="${style}">${name}</a>`;
+const HEADLINE = "城市公共交通线路调整方案公开征求意见";
+
+/** In the width of the panel. */
+async function visit(page: string): Promise<string> {
+  const id = await core.visit("");
+  const bounds = { x: 0, y: 0, width: 480, height: 600 };
+  core.browser.setLayout({ sessionId: id, revision: Date.now(), visible: true, bounds });
+  await core.run(id, `hits = []; void document.body.setHTMLUnsafe(${JSON.stringify(page)})`);
+  return id;
+}
+
+test.each<{ title: string; page: string; name: string; hits: string | RegExp }>([
+  {
+    title: "a link that goes on in the next line",
+    page: `<p style="width: 300px"><span style="margin-left: 200px"></span>${link(HEADLINE.slice(0, 10))}</p>`,
+    name: HEADLINE.slice(0, 10),
+    hits: HEADLINE.slice(0, 10),
+  },
+  {
+    title: "a link that is cut off",
+    page: `<div style="width: 100px; overflow: hidden; white-space: nowrap">${link(HEADLINE)}</div>`,
+    name: HEADLINE,
+    hits: HEADLINE,
+  },
+  {
+    title: "a mail's link below a button",
+    page: `<div style="position: relative; height: 40px">${link("打开", "position: absolute; width: 300px; height: 40px")}
+      ${button("删除", "position: absolute; left: 100px; width: 100px; height: 40px")}</div>`,
+    name: "打开",
+    hits: "打开",
+  },
+  {
+    title: "a button under a fixed column",
+    page: `<div style="width: 300px; overflow: auto"><div style="display: flex; width: 900px">${button("修改", "margin-left: 200px; width: 120px")}
+      <i style="flex: 1"></i><div style="position: sticky; right: 0">${button("删除", "width: 150px")}</div></div></div>`,
+    name: "修改",
+    hits: "修改",
+  },
+  {
+    title: "a tab with a cross in its middle",
+    page: `<span role=tab ${hit("页签")}>甲 <i style="padding: 0 9px" ${hit("关闭")}>×</i></span>`,
+    name: "甲",
+    hits: "页签",
+  },
+  {
+    title: "a hidden box whose label holds a link",
+    page: `<input type=checkbox id=box style="position: absolute; left: -9999px" onchange="hits.push('勾选')"><label for=box>同意${link(HEADLINE)}</label>`,
+    name: "同意",
+    hits: "勾选",
+  },
+  {
+    title: "a button that moves down when the field before it is left",
+    page: `<input autofocus onblur="error.hidden = false"><p id=error hidden>请填写电话</p><div>${button("提交")}</div>`,
+    name: "提交",
+    hits: "提交",
+  },
+  {
+    title: "a button that another one covers under the pointer",
+    page: `<style>div:not(:hover) > .more { display: none }</style><div style="position: relative; width: 80px">${button("收藏", "width: 80px")}
+      <span class=more style="position: absolute; inset: 0">${button("删除", "width: 80px")}</span></div>`,
+    name: "收藏",
+    hits: /被「删除」挡住/,
+  },
+  {
+    title: "a button in a frame below a veil",
+    page: `<iframe srcdoc="<button onclick='parent.hits.push(1)'>付款</button>"></iframe><div style="position: fixed; inset: 0">请稍候</div>`,
+    name: "付款",
+    hits: /被「请稍候」挡住/,
+  },
+])("a click meets $title, or nothing", async ({ page, name, hits }) => {
+  const id = await visit(page);
+  await expect.poll(async () => (await core.browser.find(id, { name })).elements).not.toEqual([]);
+  await core.run(id, "document.querySelector('[autofocus]')?.focus()");
+  const answer = await core.browser.click(id, await refOf(id, name)).then(() => "done", String);
+  expect([answer, await core.run(id, "hits")]).toEqual(
+    typeof hits === "string" ? ["done", [hits]] : [expect.stringMatching(hits), []],
+  );
+});
+
+test("an entry takes the place of the one on which it is dropped, up and down, and the new order is told", async () => {
+  const id = await visit(`<ul ondragstart="dragged = event.target" ondragover="event.preventDefault()"
+    ondrop="place = event.target.closest('li'); box = place.getBoundingClientRect(); middle = box.top + box.height / 2;
+      if (event.clientY > middle) place.after(dragged); if (event.clientY < middle) place.before(dragged)">
+    ${["甲", "乙", "丙"].map((name) => `<li draggable=true style="padding: 9px">${name}`).join("")}</ul>`);
+  const drag = async (from: string, to: string) =>
+    (await core.browser.drag(id, await refOf(id, from), await refOf(id, to))).order;
+  expect(await drag("甲", "丙")).toEqual(["乙", "丙", "甲"]);
+  expect(await drag("甲", "乙")).toEqual(["甲", "乙", "丙"]);
+});
