@@ -105,7 +105,7 @@ function chineseNumber(number: number, kind: keyof typeof CHINESE): string {
   const figures = Array.from(String(number), Number);
   const words = figures.map((figure, index) => {
     const zero = index > 0 && figures[index - 1] === 0 ? digits[0] : "";
-    return figure && zero + digits[figure] + units[figures.length - 1 - index];
+    return figure > 0 && `${zero}${digits[figure]}${units[figures.length - 1 - index]}`;
   });
   return words.filter(Boolean).join("").replace(/^一十/, "十") || digits[0]!;
 }
