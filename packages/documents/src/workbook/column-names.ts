@@ -29,6 +29,14 @@ export function shownColumns(stored: string): string {
   return NEEDS_BRACKETS.test(single) ? `[@${inRow}]` : `[@${single}]`;
 }
 
+/** A formula for the parser, which reads names such as "单价'[元']" only between two brackets. */
+export function withBothBrackets(formula: string): string {
+  if (!/\[.*'/s.test(formula)) return formula;
+  return changeParts(formula, ({ all, columns }) =>
+    columns?.includes("'") && !columns.startsWith("[[") ? `${all.slice(0, -columns.length)}[${columns}]` : all,
+  );
+}
+
 /** The columns that are named between the brackets. */
 export function columnsIn(stored: string): string[] {
   return Array.from(stored.matchAll(ITEM), ([, item = ""]) => item).flatMap((item) =>

@@ -64,16 +64,16 @@ function change(workbook: Workbook, ...operations: WorkbookOperation[]) {
 test("a new name for a column changes the table and the formulas that name it, and is always a text of its own", () => {
   const { names, head, formula, saved } = change(
     orders(),
-    set("A1", [["客户", 2026, "单价(元)", "数量"]]),
+    set("A1", [["客户", 2026, "单价(元)", "金额[元]"]]),
     set("A1", ""),
   );
-  expect(names).toEqual(["列1", "2026", "单价(元)", "数量"]);
+  expect(names).toEqual(["列1", "2026", "单价(元)", "金额[元]"]);
   expect(head.slice(0, 4)).toEqual(names);
   expect(formula("订单", 2, 4)).toBe("订单[[#This Row],[2026]]*订单[[#This Row],[单价(元)]]");
-  expect(formula("报表", 1, 1)).toBe("SUM(订单[数量])");
+  expect(formula("报表", 1, 1)).toBe("SUM(订单[金额'[元']])");
   expect(saved.text(saved.sheet("报表").cell(1, 1))).toBe("70");
   const again = change(saved, set("C1", "2026"), set("B2", 4));
-  expect(again.names).toEqual(["列1", "2026", "20262", "数量"]);
+  expect(again.names).toEqual(["列1", "2026", "20262", "金额[元]"]);
   // The column "2026" isn't taken for another file.
   expect(again.saved.text(again.saved.sheet("报表").cell(1, 1))).toBe("80");
   expect(() => changeWorkbook(saved, [set("B1", "=A2")])).toThrow("B1 是表格“订单”的列名，只能是文字");

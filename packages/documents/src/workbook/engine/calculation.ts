@@ -4,6 +4,7 @@ import { parse, tokenize } from "@cj-tech-master/excelts/formula";
 import { cellName, readArea } from "../addresses.ts";
 import { hasResult } from "../cell-value.ts";
 import type { Cell } from "../cells.ts";
+import { withBothBrackets } from "../column-names.ts";
 import { namesOtherFile, quoteSheets } from "../formula-text.ts";
 import type { Book, Place } from "./book.ts";
 import { type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
@@ -178,7 +179,7 @@ export class Calculation implements Evaluator {
   /** Returns a hash of all values to which the formula refers. */
   #inputsOf(formula: string, place: Place): string {
     const hash = createHash("sha1");
-    const tokens = tokenize(quoteSheets(formula));
+    const tokens = readTokens(formula);
     for (const [index, token] of tokens.entries()) {
       const before = tokens[index - 1];
       const parts = before && "sheetName" in before ? [before, token] : [token];
@@ -282,7 +283,7 @@ export class Calculation implements Evaluator {
     if (!tree) {
       // The parser takes "[1]Sheet!A1", a cell of another file, for one of this file.
       if (namesOtherFile(formula)) throw new Unsupported(formula);
-      tree = parse(tokenize(quoteSheets(formula)));
+      tree = parse(readTokens(formula));
       this.#trees.set(formula, tree);
     }
     return this.evaluate(tree, context);
@@ -298,6 +299,8 @@ function arrayArea({ formulaDetails }: Cell): Reference | undefined {
   const { t: kind, ref = "" } = formulaDetails ?? {};
   return kind === "array" && ref.includes(":") ? new Reference(0, readArea(ref, 1)) : undefined;
 }
+
+const readTokens = (formula: string) => tokenize(quoteSheets(withBothBrackets(formula)));
 
 const placeKey = ({ sheet, row, column }: Place) => `${sheet}!${row},${column}`;
 

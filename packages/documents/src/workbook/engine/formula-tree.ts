@@ -1,5 +1,6 @@
 // What the parts of a formula mean: its values, ranges, names, operators and functions.
 import { columnNumber, isInside } from "../addresses.ts";
+import { columnKey } from "../column-names.ts";
 import { CellError } from "../values.ts";
 import type { Book, NamedTable, Place } from "./book.ts";
 import { Call, type Context, carefulPair, type Evaluator, finite, type Node, type Result, type Rules } from "./call.ts";
@@ -140,9 +141,7 @@ function tablePart(
     : book.tables.find((own) => own.sheet === sheet && isInside(own.area, row, column));
   if (!table) throw FAULT.name;
   const numbers = columns.map((name) => {
-    // The parser drops the spaces around a name.
-    const plain = name.replace(/'(.)/g, "$1").toLowerCase();
-    const index = table.columns.findIndex((candidate) => candidate.trim().toLowerCase() === plain);
+    const index = table.columns.findIndex((candidate) => columnKey(candidate) === columnKey(name));
     if (index < 0) throw FAULT.reference;
     return table.area.left + index;
   });
