@@ -5,6 +5,7 @@ import { realpathSync, statSync } from "node:fs";
 import { readFile, realpath, stat } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
 import type { FileAnswer } from "../../../host/host.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { detectEncoding } from "./plain-text.ts";
 
 const SCHEME = "velmora-file://";
@@ -90,6 +91,8 @@ export async function handleVelmoraFileRequest(address: string): Promise<FileAns
   if (!token) return { status: 400, message: "Bad Request" };
   const entry = registeredEntries.get(token.toLowerCase());
   if (!entry) return NOT_FOUND;
+  await awayDisks.ask([entry.root]);
+  if (awayDisks.isAway(entry.root)) return NOT_FOUND;
   if (entry.kind === "file") return path === "" || path === "/" ? answerWith(entry.root) : NOT_FOUND;
   try {
     const file = await realpath(join(entry.root, decodeURIComponent(path)));

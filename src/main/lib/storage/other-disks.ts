@@ -21,13 +21,15 @@ export function findOtherDisk(
   isOtherDisk: IsOtherDisk,
   plain: Set<string> = new Set(),
 ): string | undefined {
-  let { root: place } = parse(resolve(path));
-  let names = namesIn(resolve(path));
+  const whole = resolve(path);
+  let place = parse(whole).root;
+  let names = namesIn(whole);
   for (let links = 0; links < MOST_LINKS; ) {
     if (isOtherDisk(place)) return findInnermost(place, names, isOtherDisk);
     const name = names.shift();
     if (name === undefined) return undefined;
-    const next = join(place, name);
+    // Faster than `join`: a page may ask about a thousand files.
+    const next = place.endsWith(sep) ? place + name : place + sep + name;
     const target = plain.has(next) || isOtherDisk(next) ? undefined : targetOf(next);
     if (target === undefined) {
       plain.add(next);

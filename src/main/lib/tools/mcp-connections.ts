@@ -9,6 +9,7 @@ import {
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
 import * as z from "zod";
+import { awayDisks } from "../storage/away-disks.ts";
 import { type McpServerRuntimeConfig, runHolder, signsInThroughBrowser, startLimitMs } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { createTransport, type OpenTransport } from "./mcp-transport.ts";
@@ -131,6 +132,7 @@ export function createMcpConnections({
   const open = async (name: string, config: McpServerRuntimeConfig, forget: () => void): Promise<McpConnection> => {
     await closing.get(name);
     if (isDisposed) throw new Error("Velmora正在退出");
+    if (config.cwd) await awayDisks.ask([config.cwd]);
     const listener = signsInThroughBrowser(config) && onErrorOutput;
     const link = createTransport(name, config, listener ? (text) => listener(config, text) : undefined);
     if (!link) throw new Error(`无法创建 MCP transport: ${name}`);

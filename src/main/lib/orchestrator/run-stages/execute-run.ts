@@ -11,6 +11,7 @@ import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQuery, CanUseTool } from "../../run/agent-adapter.ts";
 import { startWorkClock } from "../../run/work-clock.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
+import { awayDisks } from "../../storage/away-disks.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { type AssembledQuery, assembleQuery } from "../query/assemble-query.ts";
@@ -135,6 +136,8 @@ async function follow(
 function followCalls(canUseTool: CanUseTool, { run }: RunOrder): CanUseTool {
   return async (name, input, options) => {
     await run.changes?.ready;
+    // The approval, and tools that work in the core, may look there.
+    await awayDisks.ask(run.changes?.folders ?? []);
     const deciding = canUseTool(name, input, options);
     const decision = await (run.clock?.leaveOut(deciding) ?? deciding);
     if (decision.behavior === "allow") run.changes?.callBegan(options.toolUseID, targetOf(name, input));

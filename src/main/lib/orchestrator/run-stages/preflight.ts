@@ -40,9 +40,12 @@ export async function checkBeforeRun(
   const workspace = workspaceId ? getAgentWorkspace(workspaceId) : undefined;
   refuseIf(workspaceId && !workspace && preflightErrors.workspaceNotFound(workspaceId));
   const root = workspace?.projectRootPath;
+  const folders = [root, session.activeWorktree?.path].filter((path) => path !== undefined);
+  await unlessStopped(stop, awayDisks.ask(folders));
+  const away = folders.find(awayDisks.isAway);
+  refuseIf(away && preflightErrors.folderAway(away));
   if (root) {
     const status = await unlessStopped(stop, getLocalProjectRootStatus(root));
-    refuseIf(awayDisks.isAway(root) && preflightErrors.folderAway(root));
     refuseIf(status !== "available" && preflightErrors.projectRootUnavailable(root, status));
   }
 
