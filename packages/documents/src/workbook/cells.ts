@@ -74,10 +74,11 @@ export class RowReader {
   #column = 0;
   #cell: Cell | undefined;
   #text = "";
-  /** What the present row may be cut out of, and where that begins in the whole. */
+  /** What an inline text may be cut out of, and where that begins in the whole. */
   #content = "";
   #offset = 0;
-  #inlineStart = 0;
+  /** Undefined outside of inline texts. */
+  #inlineStart: number | undefined;
 
   /** `isData` says that only rows will come, and not a whole sheet. */
   constructor(onRow: (number: number, row: Row) => void, isData = false) {
@@ -94,9 +95,9 @@ export class RowReader {
   write(xml: string): void {
     this.#content += xml;
     this.#parser.write(xml);
-    if (this.#row) return;
-    this.#offset += this.#content.length;
-    this.#content = "";
+    const used = this.#inlineStart === undefined ? this.#content.length : this.#inlineStart - this.#offset;
+    this.#offset += used;
+    this.#content = this.#content.slice(used);
   }
 
   close(): void {
@@ -118,7 +119,7 @@ export class RowReader {
       if (Object.keys(others).length > 0) this.#cell.others = others;
       this.#row?.cells.set(this.#column, this.#cell);
     } else if (name === "f" && this.#cell) this.#cell.formulaDetails = attributes;
-    else if (name === "is") this.#inlineStart = this.#parser.position;
+    else if (name === "is" && this.#cell) this.#inlineStart = this.#parser.position;
   }
 
   #close(name: string): void {
@@ -135,9 +136,10 @@ export class RowReader {
       this.#cell = undefined;
     } else if (name === "v" && cell) cell.value = this.#text;
     else if (name === "f" && cell) this.#readFormula(cell);
-    else if (name === "is" && cell) {
+    else if (name === "is" && cell && this.#inlineStart !== undefined) {
       const end = this.#content.lastIndexOf("<", this.#parser.position - this.#offset - 1);
       cell.inline = this.#content.slice(this.#inlineStart - this.#offset, end);
+      this.#inlineStart = undefined;
     }
   }
 
