@@ -204,6 +204,26 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     expected: "周六",
   },
   {
+    title: "a field's lines are told, so that an edit keeps them",
+    page: `<textarea>建国路 88 号\n\n  李四收</textarea><div role=textbox contenteditable><p>周一</p><p><br></p><p>周二</p></div>`,
+    see: async (id) => {
+      const text = await extract(id);
+      for (const { ref, value } of await observe(id)) await core.browser.fill(id, ref!, `${value}。`);
+      const [field, editor] = ["document.querySelector('textarea').value", "document.querySelector('div').innerHTML"];
+      return [text.split("\n")[0], await core.run(id, field), await core.run(id, editor)];
+    },
+    expected: ["建国路 88 号", "建国路 88 号\n\n  李四收。", "<p>周一</p><p><br></p><p>周二。</p>"],
+  },
+  {
+    title: "a part of a drawing can be clicked by its selector",
+    page: `<svg><text y=20 onclick="this.textContent = '已选'">三号座</text></svg>`,
+    see: async (id) => {
+      const { result } = await core.browser.domAction(id, { action: "click", selector: "svg text" });
+      return (result as { text: string }).text;
+    },
+    expected: "已选",
+  },
+  {
     title: "an empty cell is part of its row, and nothing by itself",
     page: `<table role=table><tr><td><a href=#>甲</a><td><td>3<tr><td><a href=#>乙</a><td><td><button>改</button></table>`,
     see: async (id) => (await observe(id)).map(({ name, text }) => name ?? text),

@@ -98,7 +98,7 @@ function keepRows({ refs }: Tab, before: string, text: string): void {
   for (const { rows } of isKnown ? refs.values() : []) {
     // Other rows can hold the same, and stay as they are.
     for (const row of [...(rows ?? [])]) {
-      const changed = ` ${row} `.replace(` ${before.trim()} `, () => ` ${text} `).trim();
+      const changed = ` ${row} `.replace(` ${before.trim()} `, () => ` ${textValue(text)} `).trim();
       if (!rows!.includes(changed)) rows!.push(changed);
     }
   }

@@ -2,6 +2,7 @@
 // says twice, such as the label of a field or the text of a button, is shown once.
 import {
   type FrameTree,
+  fieldValue,
   findAbove,
   findWithin,
   hasState,
@@ -254,7 +255,7 @@ function findOptions({ children }: PageNode): string[] {
 
 function readState({ ax, role, children }: PageNode): ElementState {
   const state: ElementState = {};
-  const value = textValue(ax.value);
+  const value = fieldValue(ax);
   // Also hides the length of a password.
   if (value) state.value = /^[•●]+$/.test(value) ? "••••" : shorten(value, VALUE_LENGTH);
   const popup = children.find((child) => child.role === "menulistpopup");

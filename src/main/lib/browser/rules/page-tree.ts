@@ -116,6 +116,15 @@ export function labelsOf({ properties }: AxNode): number[] {
   return labels.map(({ backendDOMNodeId }) => backendDOMNodeId);
 }
 
+/** What a field holds. If it has several lines, they stay as they are, so that none is lost when it is changed. */
+export function fieldValue(ax: AxNode): string {
+  const text = String(ax.value?.value ?? "").trimEnd();
+  if (!text.includes("\n")) return textValue(ax.value);
+  // An editor's paragraphs are two lines apart, and become more with every change if they are told so.
+  const isRich = readProperty(ax, "editable") === "richtext";
+  return isRich ? text.replace(/\n+/g, ({ length }) => (length > 2 ? "\n\n" : "\n")) : text;
+}
+
 /** In one line. The symbols of icon fonts are left out. */
 export function textValue(value: AxValue | string | undefined): string {
   const text = typeof value === "string" ? value : value?.value;

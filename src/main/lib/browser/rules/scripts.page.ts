@@ -38,7 +38,11 @@ export function actOnElement({ action, selector, text = "" }: BrowserDomActionIn
     return { ok: false, error: "目标元素现在不可用，请先补全它需要的内容。" };
   }
   if (action === "focus" || action === "fill") element.focus({ preventScroll: true });
-  if (action === "click") element.click();
+  if (action === "click") {
+    // The parts of a drawing have no `click`.
+    if (element.click) element.click();
+    else element.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, composed: true }));
+  }
   if (action === "fill") {
     // Uses the built-in setter, since frameworks replace it on the element and would otherwise miss the change.
     const { prototype } = input ? HTMLInputElement : HTMLTextAreaElement;
@@ -129,6 +133,9 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
     ["code", ["`", "`"]],
   ]);
 
+  /** Between the lines of a field, which stay apart in every format. */
+  const FIELD_BREAK = "\x01";
+
   const root = selector ? find(selector) : document.body;
   if (!root) return { ok: false, error: "未找到可抽取内容。" };
   const budgets = { raw: maxChars + 1024, output: maxChars + 1024 };
@@ -218,7 +225,9 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
     }
     if (tag === "iframe") return renderFrame(node as HTMLIFrameElement, depth);
     const held = readField(node);
-    if (held !== null) return styleOf(node).visibility === "visible" ? emitText(held) : "";
+    if (held !== null) {
+      return styleOf(node).visibility === "visible" ? held.split("\n").map(emitText).join(emit(FIELD_BREAK)) : "";
+    }
     const cells = [...node.children].filter(isCell);
     const isTable = (tag === "tr" || node.getAttribute("role") === "row") && !node.querySelector("table");
     if (isTable && cells.length > 1) return renderRow(cells, depth);
@@ -240,7 +249,7 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
   function renderRow(cells: Element[], depth: number): string {
     let row = emit("\n|");
     for (const cell of cells) {
-      const text = oneLine(renderChildren(cell, depth + 1)).replaceAll("|", "\\|");
+      const text = oneLine(renderChildren(cell, depth + 1).replaceAll(FIELD_BREAK, " ")).replaceAll("|", "\\|");
       row += emit(text && " ") + text + emit(" |");
     }
     return row + emit("\n");
@@ -257,12 +266,15 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
   const rendering = render(root, 0);
   const tidy = () =>
     rendering
+      .replaceAll(FIELD_BREAK, "\n")
       .replace(/[ \t]+\n/g, "\n")
       .replace(/\|\n\s*\n(?=\|)/g, "|\n")
       .replace(/\n{3,}/g, "\n\n");
-  // Only the rows of tables keep their lines.
+  // Only the rows of tables and what fields hold keep their lines.
   const inLines = () =>
-    oneLine(rendering.replace(/\n\s*(?=\| )|(?<= \|)\s*\n/g, "\0")).replace(/\s*\0\s*\0?\s*/g, "\n");
+    oneLine(rendering.replace(/\n\s*(?=\| )|(?<= \|)\s*\n/g, "\0"))
+      .replace(/\s*\0\s*\0?\s*/g, "\n")
+      .replaceAll(FIELD_BREAK, "\n");
   const content = (format === "text" ? inLines() : tidy()).trim();
   return {
     ok: true,
