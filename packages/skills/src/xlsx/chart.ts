@@ -69,6 +69,9 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
   const height = wish.type === "bar" ? bars + 8 * BAR_HEIGHT : 0;
   const at = place(workbook, sheet, part, title, Math.max(SIZE.cy, height), wish.at);
   const isCrowded = wish.type === "column" && names.reduce((sum, name) => sum + textWidth(name) + 2, 0) > LABEL_ROOM;
+  const draw = () => workbook.file.write(part, drawTable(workbook, wish, title));
+  // Operations that follow look for references in it already.
+  draw();
   return {
     line: [
       `图表“${title}”放在 ${sheet.name}!${at}，数据是 ${wish.from} 的第 ${table.first}–${table.last} 行`,
@@ -76,23 +79,28 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
     ].join("。注意："),
     finish() {
       if (!wish.at) turnPaper(sheet);
-      const label = table.sheet.cell(table.first, labels.number);
-      const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
-      const series = seriesXml(workbook, table, labels, values, wish.type);
-      const numbers = values
-        .flatMap((column) => columnCells(table, column).map(({ cell }) => workbook.value(cell)))
-        .filter((value) => typeof value === "number");
-      const isShare = workbook.styles
-        .numberFormat(table.sheet.cell(table.first, values[0]!.number)?.style)
-        .includes("%");
-      const scale: Scale = {
-        fromZero: numbers.every((value) => value >= 0),
-        format: isShare ? "0%" : numbers.some((value) => Math.abs(value) >= 1000) ? "#,##0" : undefined,
-      };
-      const hasLegend = wish.type === "pie" || values.length > 1;
-      workbook.file.write(part, chartXml(title, plotXml(wish.type, series.join(""), dates, scale), hasLegend));
+      draw();
     },
   };
+}
+
+function drawTable(workbook: Workbook, wish: ChartWish, title: string): string {
+  const table = findTable(workbook, workbook.sheet(wish.from), wish.header);
+  const labels = findColumn(table, wish.labels);
+  const values = wish.values.map((name) => findColumn(table, name));
+  const label = table.sheet.cell(table.first, labels.number);
+  const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
+  const series = seriesXml(workbook, table, labels, values, wish.type);
+  const numbers = values
+    .flatMap((column) => columnCells(table, column).map(({ cell }) => workbook.value(cell)))
+    .filter((value) => typeof value === "number");
+  const isShare = workbook.styles.numberFormat(table.sheet.cell(table.first, values[0]!.number)?.style).includes("%");
+  const scale: Scale = {
+    fromZero: numbers.every((value) => value >= 0),
+    format: isShare ? "0%" : numbers.some((value) => Math.abs(value) >= 1000) ? "#,##0" : undefined,
+  };
+  const hasLegend = wish.type === "pie" || values.length > 1;
+  return chartXml(title, plotXml(wish.type, series.join(""), dates, scale), hasLegend);
 }
 
 /** With a chart beside it a table has become twice as wide; with one below it lying paper would cut the chart in two. */

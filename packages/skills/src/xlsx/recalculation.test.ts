@@ -49,6 +49,21 @@ test("a new formula that only Excel can calculate has no result yet, nor have fo
   expect(lines.at(-1)).toContain("算不出 2 个公式");
 });
 
+test("formulas that a change turns into errors are named, but not those that were errors before", () => {
+  const workbook = saved([
+    ["单价", 2],
+    ["数量", 3],
+    ["金额", "=B1*B2"],
+    ["到期", "=TODAY()-B1"],
+    ["旧错", "=1/0+B1"],
+  ]);
+  const lines = changeWorkbook(workbook, [set("B1", "待定"), set("C1", "=B3")]);
+  expect(lines.at(-1)).toBe(
+    "2 个原有的公式因为这次改动变成了错误值，要处理：表!B3=#VALUE!（B1*B2），表!B4=#VALUE!（TODAY()-B1）",
+  );
+  expect(changeWorkbook(workbook, [set("A1", "价")])).toEqual(["写入 表!A1"]);
+});
+
 test("a total with errors in its inputs is correct again as soon as these are", () => {
   const workbook = saved([[1], [2], ["=SUM(A1:A2)", "=A1/A3"]]);
   changeWorkbook(workbook, [set("A2", "=MYFUNC(A1)")]);

@@ -27,6 +27,8 @@ const LONGEST_FORMULA = 40;
 export class Recalculation {
   readonly #workbook: Workbook;
   readonly #trials = new Map<Cell, Trial>();
+  /** Formulas of others that gave no error before the first change. */
+  readonly #sound = new Set<Cell>();
   readonly #written = new Set<Cell>();
   /** Formulas whose results we can't bring up to date. */
   readonly #outdated = new Set<Cell>();
@@ -38,6 +40,7 @@ export class Recalculation {
     this.#workbook = workbook;
     const calculation = new Calculation(new Book(workbook), { fromStored: true });
     for (const { place, cell } of calculated(workbook, calculation)) {
+      if (hasResult(cell) && !this.#isError(cell)) this.#sound.add(cell);
       if (!hasResult(cell) || RESTLESS.test(cell.formula ?? "")) continue;
       this.#trials.set(cell, { stored: workbook.value(cell) ?? null, own: calculation.result(place) });
     }
@@ -47,6 +50,11 @@ export class Recalculation {
   write(cell: Cell): void {
     this.#written.add(cell);
     this.#trials.delete(cell);
+    this.#sound.delete(cell);
+  }
+
+  #isError(cell: Cell): boolean {
+    return this.#workbook.value(cell) instanceof CellError;
   }
 
   calculate(): void {
@@ -86,12 +94,13 @@ export class Recalculation {
     return isOurs && !isCircular ? result : trial.stored;
   }
 
-  /** Names the formulas whose results only Excel can tell. */
+  /** Names the formulas that the change has broken, and those whose results only Excel can tell. */
   report(): string[] {
+    const isBroken = (cell: Cell) => this.#sound.has(cell) && cell.formula !== undefined && this.#isError(cell);
     const found = this.#workbook.sheets.flatMap(({ name, rows }) =>
       [...rows].flatMap(([row, { cells }]) =>
         [...cells].flatMap(([column, cell]) =>
-          this.#outdated.has(cell) || this.#circular.has(cell)
+          this.#outdated.has(cell) || this.#circular.has(cell) || isBroken(cell)
             ? [{ place: `${name}!${cellName(row, column)}`, cell }]
             : [],
         ),
@@ -102,7 +111,8 @@ export class Recalculation {
       if (meant.length === 0) return [];
       const named = meant.slice(0, MOST_NAMED).map(({ place, cell }) => {
         const formula = shownFormula(cell.formula ?? "");
-        return `${place}（${formula.length > LONGEST_FORMULA ? `${formula.slice(0, LONGEST_FORMULA)}…` : formula}）`;
+        const error = isBroken(cell) ? `=${this.#workbook.text(cell)}` : "";
+        return `${place}${error}（${formula.length > LONGEST_FORMULA ? `${formula.slice(0, LONGEST_FORMULA)}…` : formula}）`;
       });
       return [
         `${kind.replace("#", String(meant.length))}：${named.join("，")}${meant.length > MOST_NAMED ? " ……" : ""}`,
@@ -110,9 +120,10 @@ export class Recalculation {
     };
     return [
       ...tell("# 个公式引用了自己（循环引用），要修正", (cell) => this.#circular.has(cell)),
+      ...tell("# 个原有的公式因为这次改动变成了错误值，要处理", isBroken),
       ...tell(
         "未能重算 # 个公式，仍是原来的结果，在 Excel 里打开时会更新",
-        (cell) => hasResult(cell) && !this.#circular.has(cell),
+        (cell) => hasResult(cell) && this.#outdated.has(cell) && !this.#circular.has(cell),
       ),
       ...tell("算不出 # 个公式，先空着，在 Excel 里打开时会计算；先核对函数名有没有写错", (cell) => !hasResult(cell)),
     ];

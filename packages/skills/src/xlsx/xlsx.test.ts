@@ -817,6 +817,18 @@ test("each of many horizontal bars has room for its name", () => {
   expect(points).toBeGreaterThan(22 * 15 + 80);
 });
 
+test("a chart can be followed by other changes, which see what it refers to", () => {
+  const { lines, workbook } = change(
+    blankWorkbook(),
+    SALES,
+    { op: "chart", from: "明细", type: "column", labels: "日期", values: ["金额"] },
+    { op: "addSheet", name: "说明", rows: [["说明"], ["甲"]] },
+    { op: "set", sheet: "说明", cell: "A3", value: [["乙"]] },
+  );
+  expect(lines.slice(2, 4)).toEqual(["新建工作表“说明”：1 行数据", "写入 说明!A3"]);
+  expect(workbook.file.text("xl/charts/chart1.xml")).toContain("'明细'!$D$2:$D$4");
+});
+
 test("a sheet with only a chart isn't called empty, and one with a single line has no rows to check", async () => {
   const { workbook } = change(
     blankWorkbook(),
