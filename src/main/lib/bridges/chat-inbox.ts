@@ -40,7 +40,7 @@ export class ChatInbox {
     }
     if (isCommand(text)) {
       this.#pending.add(chatId, received);
-      return reply(answerCommand(this.#bot, this.runs, chatId, text));
+      return reply(await answerCommand(this.#bot, this.runs, chatId, text));
     }
 
     const attachments = sortAttachments([...this.#pending.take(chatId), ...received]);

@@ -7,6 +7,7 @@ import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
 import { getModelChannel, listModelChannels } from "../models/model-channels.ts";
 import { isUnusedSession } from "../sessions/session-index.ts";
 import { listSkillsOf } from "../skills/library-choice.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import {
   getAgentWorkspace,
@@ -229,6 +230,12 @@ export interface ChatState {
     workspaceFiles: string[];
     sessionFiles: string[];
   };
+}
+
+/** Call this before `lookUpChatState`, which lists the project's files. */
+export async function askProjectDisk(binding: BridgeChatBinding | undefined): Promise<void> {
+  const workspace = binding && getAgentWorkspace(binding.workspaceId);
+  if (workspace) await awayDisks.ask([resolveWorkspaceFilesPath(workspace.slug)]);
 }
 
 export function lookUpChatState(

@@ -15,7 +15,7 @@ interface Command {
   argument: string;
 }
 
-const COMMANDS: Record<lookups.CommandName, (command: Command) => string> = {
+const COMMANDS: Record<lookups.CommandName, (command: Command) => string | Promise<string>> = {
   help: () => replies.HELP_REPLY,
   new({ bot, chatId, argument }) {
     const title = argument || "新工作";
@@ -29,15 +29,16 @@ const COMMANDS: Record<lookups.CommandName, (command: Command) => string> = {
   stop: ({ runs, chatId }) => (runs.stop(chatId) ? "✅ 已停止 Agent" : COMMAND_TEXTS.notBound),
   switch: switchSession,
   workspace: chooseWorkspace,
-  now({ bot, chatId }) {
+  async now({ bot, chatId }) {
     const { agentChannelId: channelId, agentModelId: modelId } = getSettings();
     const binding = bot.bindings.getUsable(chatId);
+    await lookups.askProjectDisk(binding);
     return replies.chatStateReply(lookups.lookUpChatState(bot.needs, binding, { channelId, modelId }));
   },
   model: chooseModel,
 };
 
-export function answerCommand(bot: TextBot, runs: TextRuns, chatId: string, text: string): string {
+export async function answerCommand(bot: TextBot, runs: TextRuns, chatId: string, text: string): Promise<string> {
   const { word, name, argument } = lookups.parseCommand(text);
   return name ? COMMANDS[name]({ bot, runs, chatId, argument }) : COMMAND_TEXTS.unknown(word.toLowerCase());
 }

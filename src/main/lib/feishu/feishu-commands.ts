@@ -46,8 +46,9 @@ const COMMANDS: Record<lookups.CommandName, (command: Command) => Answer | Promi
   stop,
   switch: switchSession,
   workspace: chooseWorkspace,
-  now({ context, message }) {
+  async now({ context, message }) {
     const binding = context.bindings.getUsable(message.chatId);
+    await lookups.askProjectDisk(binding);
     const withoutIcons = { dirIcon: "", fileIcon: "" };
     return cards.buildChatStateCard(
       lookups.lookUpChatState(context.needs, binding, resolveDefaults(context), withoutIcons),

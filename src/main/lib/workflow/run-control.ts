@@ -1,6 +1,7 @@
 // Pauses, resumes and cancels one run.
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import type { AgentServices } from "../run/contracts.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { removeUnusedOutputFolder } from "./output-folder.ts";
 import { driveInBackground } from "./run-service.ts";
@@ -12,6 +13,7 @@ import { abortRun, type Workflows } from "./workflows.ts";
 /** When a pause or a cancel is done, the run and its steps have ended. */
 export function controlWorkflow(workflows: Workflows, id: string, action: WorkflowControl): Promise<void> {
   return withAgentDataScope(async () => {
+    await awayDisks.ask([runStore.read(id).cwd]);
     if (action === "resume") return resume(workflows, id);
     if (action !== "pause" && action !== "cancel") throw new Error("工作流操作无效");
     return halt(workflows, id, action);

@@ -9,6 +9,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunInput } from "@velmora/shared/types/workflow.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { ensureDefaultWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
@@ -54,9 +55,10 @@ export async function startWorkflow(
     requireParent();
     if (hasStarted()) return id;
     const compiled = await compileWorkflow(input.script);
+    const workingFolder = workingFolderOf(requireParent(), workflows.agents.sessions);
+    await awayDisks.ask([workingFolder]);
     if (hasStarted()) return id;
 
-    const workingFolder = workingFolderOf(requireParent(), workflows.agents.sessions);
     const args = { ...input.args, workflowOutputDir: makeOutputFolder(workingFolder, id) };
     const run: StoredWorkflowRun = { input: { ...input, args }, id, startedAt: Date.now(), cwd: workingFolder };
     runStore.write(run);
@@ -167,6 +169,7 @@ async function execute(workflows: Workflows, run: StoredWorkflowRun, compiled: C
 /** Passes the result on to the conversation, but only once, and not if the run was cancelled or paused. */
 async function continueParent(workflows: Workflows, run: StoredWorkflowRun): Promise<void> {
   if (run.completedAt === undefined || run.cancelled || run.continuedAt !== undefined) return;
+  await awayDisks.ask([run.cwd]);
   const view = workflowView(workflows, run);
   if (view.status !== "completed" && view.status !== "failed") return;
   // This may be a long turn of the agent.
@@ -182,6 +185,7 @@ export async function continueParentsAfterCrash(
   await withAgentDataScope(() =>
     Promise.all(
       runs.map(async (run) => {
+        await awayDisks.ask([run.cwd]);
         const isOver = workflowView(workflows, run).status !== "paused";
         if (isOver) await continueParent(workflows, { ...run, completedAt: run.completedAt ?? Date.now() });
       }),

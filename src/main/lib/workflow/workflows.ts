@@ -5,6 +5,7 @@ import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/wor
 import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import { isMainAgent } from "../sessions/session-specialist.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { isWorkflowId } from "./record-folder.ts";
 import type { RunProgress } from "./run-progress.ts";
 import { runStore, type StoredWorkflowRun } from "./run-store.ts";
@@ -92,6 +93,7 @@ export class Workflows {
     if (!this.#views && list().length === 0) return [];
     this.#views ??= await import("./run-view.ts");
     const { workflowView } = this.#views;
+    await awayDisks.ask(list().map(({ cwd }) => cwd));
     // Listed again after the import, so that records and journals are read at the same moment.
     return list()
       .slice(0, sessionId === undefined ? RECENT_RUNS : undefined)
