@@ -6,7 +6,7 @@ import { utility } from "../../../host/utility/utility.ts";
 
 const ENTRY = fileURLToPath(new URL("../../../utility/disk-process.ts", import.meta.url));
 /** A process that isn't needed any more ends after this time. */
-const IDLE_MS = 20_000;
+const IDLE_MS = 60_000;
 
 interface DiskProcess {
   child: Child;

@@ -7,7 +7,7 @@ import { findOtherDisk, recognizeOtherDisks } from "./other-disks.ts";
 const MOUNTS = String.raw`
 22 1 0:5 / /proc rw - proc proc rw
 27 1 8:1 / / rw,relatime shared:1 - ext4 /dev/sda1 rw
-28 27 8:1 /home /home rw shared:2 - ext4 /dev/sda1 rw
+28 27 8:2 / /home rw shared:2 - ext4 /dev/sda2 rw
 29 27 8:17 / /data rw - ext4 /dev/sdb1 rw
 30 29 0:41 / /data/公司\040文件 rw - cifs //nas/docs rw
 31 27 0:50 / /run/user/1/gvfs rw - fuse.gvfsd-fuse gvfsd-fuse rw

@@ -104,9 +104,9 @@ function listOtherMounts(text: string, data: string): { disks: Set<string>; pare
   }
   let own = data;
   while (!mounts.has(own) && dirname(own) !== own) own = dirname(own);
-  const others = [...mounts].filter(
-    ([, { device, type }]) => device !== mounts.get(own)?.device && !IN_MEMORY.includes(type),
-  );
+  // Without the system's own disk, nothing would work at all.
+  const always = ["/", own].map((folder) => mounts.get(folder)?.device);
+  const others = [...mounts].filter(([, { device, type }]) => !always.includes(device) && !IN_MEMORY.includes(type));
   const parents = others.filter(([, { type }]) => type === HOLDS_SHARES);
   return { disks: new Set(others.map(([folder]) => folder)), parents: new Set(parents.map(([folder]) => folder)) };
 }
