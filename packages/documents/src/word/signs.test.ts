@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withPrintedSymbols } from "./signs.ts";
+import { withPrintedSymbols, withSymbols } from "./signs.ts";
 
 test.each([
   ["ABCDEF+Wingdings-Regular", "þ \uf0a8", "☑ ☐"],
@@ -11,4 +11,8 @@ test.each([
   ["SimSun", "R þ \uf052", "R þ \uf052"],
 ])("a PDF's text in the font %s has the signs that people see", (font, text, shown) => {
   expect(withPrintedSymbols(text, font)).toBe(shown);
+});
+
+test("a font whose name only begins like a symbol font's has ordinary letters", () => {
+  expect([withSymbols("a", "Symbol"), withSymbols("a", "Symbola")]).toEqual(["α", "a"]);
 });

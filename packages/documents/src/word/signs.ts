@@ -86,7 +86,7 @@ export function withPrintedSymbols(text: string, font = ""): string {
 }
 
 const POINT = 0xb7;
-const SYMBOL_FONT = /^(?:[A-Z]{6}\+)?(Symbol|Webdings|Wingdings)(?:MT)?[ -]?([23]?)/i;
+const SYMBOL_FONT = /^(?:[A-Z]{6}\+)?(Symbol|Webdings|Wingdings)(?:MT)?(?![a-z])[ -]?([23]?)/i;
 
 export const isSymbolFont = (name: string) => SYMBOL_FONT.test(name);
 
