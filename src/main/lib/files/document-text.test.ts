@@ -48,6 +48,7 @@ test("a Word document has the numbers that Word puts before its clauses", async 
 test("nobody waits for ever for a document that can't be read to its end", async () => {
   const limit = vi.spyOn(AbortSignal, "timeout").mockReturnValue(AbortSignal.abort());
   await expect(extract("endless.rtf", "{\\rtf1 text}")).rejects.toThrow("读了太久");
+  await expect(extract("endless.xls", "<table><tr><td>1</td></tr></table>")).rejects.toThrow("读了太久");
   limit.mockRestore();
   // It isn't kept as a failure.
   expect(await extract("endless.rtf", "{\\rtf1 text}")).toBe("text");
@@ -121,7 +122,7 @@ test("the pages of a scan give no text, and no failure, and one among others is 
 
 test.each([
   ["table.et", oldFileOf("Workbook"), "暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
-  ["table.xls", oldWordOf("x"), "暂不支持提取 .xls 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
+  ["table.xls", oldFileOf("Workbook"), "这是旧版格式的文件。请用户在 Office 里另存为 .xlsx 后重试"],
   ["invoices.ZIP", "PK\x03\x04", "这是压缩包：请先解压"],
   ["IMG_1.HEIC", Buffer.from("\0\0\0\x18ftypheic"), "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG"],
   ["empty.rtf", "{\\rtf1}", "RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试"],

@@ -4,14 +4,13 @@ import { once } from "node:events";
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { Worker } from "node:worker_threads";
-import { markupText } from "@velmora/documents/markup-text.ts";
 import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { findAttachment } from "./attachments.ts";
 import type { DocumentJob, DocumentReply } from "./document-worker.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 
 const DOCUMENTS = new Set(
-  ".pdf .doc .dot .wps .wpt .docx .docm .dotx .dotm .xlsx .pptx .odt .odp .ods .xlsm .xltx .xltm .pptm .potx .potm .ppsx .ppsm .et .ett .dps .dpt .rtf".split(
+  ".pdf .doc .dot .wps .wpt .docx .docm .dotx .dotm .xls .xlsx .pptx .odt .odp .ods .xlsm .xltx .xltm .pptm .potx .potm .ppsx .ppsm .et .ett .dps .dpt .rtf".split(
     " ",
   ),
 );
@@ -24,19 +23,18 @@ const TEXTS = new Set(
 const MOST_CHARACTERS = 50_000_000;
 /** A damaged file may keep its reader busy for ever. Very long ones take a minute. */
 const TIME_LIMIT_MS = 5 * 60_000;
+/** A small file may unpack to any size. */
+const MEMORY_LIMIT_MB = 2048;
 
-/** Whether the file's text can only be read with a reader of its own. Some systems write web pages and call them ".xls". */
-export function isDocument(path: string): boolean {
-  const extension = extname(path).toLowerCase();
-  return DOCUMENTS.has(extension) || extension === ".xls";
-}
+/** Whether the file's text can only be read with a reader of its own. */
+export const isDocument = (path: string) => DOCUMENTS.has(extname(path).toLowerCase());
 
 const texts = new Map<string, { state: string; text: string }>();
 const atWork = new Map<string, Promise<string>>();
 
 /** The text may be empty, for instance if the pages are scanned. */
 export async function extractTextFromFile(path: string): Promise<string> {
-  if (!DOCUMENTS.has(extname(path).toLowerCase())) return readText(path);
+  if (!isDocument(path)) return readText(path);
   const { mtimeMs, size } = await stat(path);
   const state = `${mtimeMs} ${size}`;
   const known = texts.get(path);
@@ -71,6 +69,7 @@ async function readDocument(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
   const worker = new Worker(new URL("./document-worker.ts", import.meta.url), {
     workerData: { path, extension } satisfies DocumentJob,
+    resourceLimits: { maxOldGenerationSizeMb: MEMORY_LIMIT_MB },
   });
   try {
     const signal = AbortSignal.timeout(TIME_LIMIT_MS);
@@ -80,20 +79,12 @@ async function readDocument(path: string): Promise<string> {
       throw new Error("文件太大，读取时内存不够", { cause });
     })) as [DocumentReply];
     if ("error" in reply) throw new Error(reply.error);
-    const text = reply.text ?? (await readMarkup(path));
-    console.log(`[文档解析] ${extension} 提取完成: ${text.length} 字符`);
-    return text;
+    console.log(`[文档解析] ${extension} 提取完成: ${reply.text.length} 字符`);
+    return reply.text;
   } finally {
     // Errors after this point are ignored.
     void worker.on("error", () => {}).terminate();
   }
-}
-
-/** Some systems write web pages and call them ".doc". */
-async function readMarkup(path: string): Promise<string> {
-  const bytes = await readFile(path);
-  if (isBinary(bytes)) throw new Error("文件已损坏，或扩展名不对。请用户重新打开并另存一份，再重试");
-  return markupText(decodeText(bytes));
 }
 
 const IPHONE_PHOTO =
@@ -105,7 +96,6 @@ async function readText(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
   const bytes = await readFile(path);
   if (TEXTS.has(extension)) return decodeText(bytes);
-  if (extension === ".xls" && !isBinary(bytes)) return markupText(decodeText(bytes));
   console.warn(`[文档解析] 未知格式 ${extension}，尝试作为文本读取: ${path}`);
   if (/^\.hei[cf]$/.test(extension)) throw new Error(IPHONE_PHOTO);
   if (ARCHIVE.test(extension)) throw new Error("这是压缩包：请先解压，再读取里面的文件");
