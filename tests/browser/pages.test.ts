@@ -121,7 +121,7 @@ describe("working pages", () => {
       { role: "checkbox", name: "回执", checked: true },
       { role: "combobox", name: "优先级", value: "普通", options: ["普通", "高"] },
       { role: "button", name: "发送", disabled: true },
-      { text: "请看 附件 。" },
+      { text: "请看 附件。" },
       { text: "展开" },
     ]);
     // Only usable elements have a reference.
@@ -129,7 +129,7 @@ describe("working pages", () => {
       "文件",
       "1 KB |  | 3",
       "2 KB |  | 3",
-      "请看 附件 。",
+      "请看 附件。",
     ]);
     const ref = (name: string) => elements.find((element) => element.name === name)!.ref!;
     await expect(browser.click(id, ref("发送"))).rejects.toThrow("button「发送」 现在不可用");

@@ -55,6 +55,12 @@ const DIALOG = `<main aria-hidden=true>订单 A103 <i aria-hidden=true>★</i></
 const BOXES = `<table>${["张三", "李四"].map((name) => `<tr><td><input type=checkbox><td><a href=#>${name}</a><td><input type=checkbox>`).join("")}</table>`;
 const CITIES = `<select multiple aria-label=城市><option selected>北京<option>上海<option selected>杭州</select>`;
 
+/** Texts in pieces, of which some touch. */
+const PIECES = `<p>单号 DD2026<em>0815</em>77</p><p><span>¥</span><b>99</b><i>.00</i></p><p>138<span style="margin-left: 5px">1234</span></p><p>10<sup>8</sup> 米</p>`;
+const CODES = `<pre>if a:
+    b()</pre><pre><span>if</span> a:<br>    b()</pre><pre><code><div>if a:</div><div>    b()</div></code></pre>`;
+const JOINED = `<table border=1><tr><th colspan=99>九月<tr><th rowspan=2>科室<th colspan=2>人数<th>备注<tr><th>男<th>女<th>无</table>`;
+
 test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expected: unknown }>([
   {
     title: "a control is told by its own line, not by the beginning of its section",
@@ -66,7 +72,7 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     title: "where only a price and counts stand beside it, a control is told by its card",
     page: CARDS,
     see: (id) => rowsOf(id, "加入购物车"),
-    expected: ["梨 ¥8.00", "桃 ¥8.00"],
+    expected: ["梨", "桃"],
   },
   {
     title: "a control in a fixed column is told by its line",
@@ -173,6 +179,52 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     expected: `| 品名 | 数量 |\n| 绣球 | 2 |\n\n小计 ¥20\n\n 看得见 ☑ 要发票 ☐ 加急 ☑ 提醒 •••• 请放门口 ☐ 贺卡 ☑ 丝带`,
   },
   {
+    title: "texts are told as they stand, and found so",
+    page: PIECES,
+    see: async (id) => [
+      (await observe(id)).map(({ text }) => text).join("\n\n"),
+      await extract(id),
+      (await core.browser.find(id, { name: "DD2026081577" })).elements.length,
+    ],
+    expected: [...Array(2).fill("单号 DD2026081577\n\n¥99.00\n\n138 1234\n\n10^8 米"), 1],
+  },
+  {
+    title: "code keeps its lines and indents, however they are made",
+    page: CODES,
+    see: async (id) => [(await observe(id)).map(({ text }) => text), await extract(id)],
+    expected: [Array(3).fill("if a:\n    b()"), Array(3).fill("```\nif a:\n    b()\n```").join("\n\n")],
+  },
+  {
+    title: "joined cells keep their columns",
+    page: JOINED,
+    see: async (id) => [(await observe(id)).map(({ text }) => text), await extract(id)],
+    expected: [
+      ["九月", "科室 | 人数 |  | 备注", "（同上） | 男 | 女 | 无"],
+      "九月\n| 科室 | 人数 | | 备注 |\n| （同上） | 男 | 女 | 无 |",
+    ],
+  },
+  {
+    title: "an icon without a text that shows a hand or takes the focus can be clicked, and is told with its row",
+    page: ["A103", "A104"]
+      .map(
+        (
+          order,
+        ) => `<p>${order} <i class="icon-edit" style="cursor: pointer; display: inline-block; width: 16px; height: 16px"></i>
+          <span tabindex=0 onclick="tell('icon ${order}')"><svg width=16 height=16></svg></span>`,
+      )
+      .join(""),
+    see: async (id) => {
+      const icons = (await observe(id)).filter(({ role }) => role === "icon");
+      await core.browser.click(id, icons[3]!.ref!);
+      await expect.poll(() => core.site.told.splice(0)).toEqual(["icon A104"]);
+      return icons.map(({ name, in: row }) => [name, row]);
+    },
+    expected: ["A103", "A104"].flatMap((order) => [
+      ["icon-edit", order],
+      [undefined, order],
+    ]),
+  },
+  {
     title: "an extraction holds the page behind a dialog",
     page: DIALOG,
     see: extract,
@@ -231,6 +283,45 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
   },
 ])("$title", async ({ page, see, expected }) => {
   expect(await see(await core.visit(page))).toEqual(expected);
+});
+
+test.each([
+  ["12人 内科", "11人 内科", "3人 外科"],
+  ["<i>1.2万人在看</i> 猫的一天", "<i>1.3万人在看</i> 猫的一天", "<i>800人在看</i> 钓鱼"],
+  ["<i>待付款</i> <b>A103</b>", "<i>已付款</i> <b>A103</b>", "<i>已付款</i> <b>A104</b>"],
+])("the row %s is known again as %s, but not as %s", async (before, same, other) => {
+  const id = await core.visit(
+    [before, other]
+      .map((row) => `<div><span>${row}</span> <button onclick="tell('done')">处理</button></div>`)
+      .join(""),
+  );
+  const ref = (await observe(id)).find(({ name }) => name === "处理")!.ref!;
+  const change = (row: string) =>
+    core.run(id, `void (document.querySelector("span").innerHTML = ${JSON.stringify(row)})`);
+  await change(same);
+  await core.browser.click(id, ref);
+  await expect.poll(() => core.site.told.splice(0)).toEqual(["done"]);
+  await change(other);
+  await expect(core.browser.click(id, ref)).rejects.toThrow("这一行");
+});
+
+test("beside a dialog on a long page, only what is gone is called so, and all references stay valid", async () => {
+  const id = await core.visit("");
+  await core.run(
+    id,
+    `const row = (number) => "<p>商品" + number + " <button onclick='entry = parentNode; ask.showModal()'>删除</button></p>";
+    void (document.body.innerHTML = Array.from({ length: 150 }, (_, at) => row(at + 1)).join("")
+      + "<dialog id=ask>确定吗？<button onclick='ask.close(); entry.remove()'>确定</button></dialog>")`,
+  );
+  const buttons = (await observe(id)).filter(({ name }) => name === "删除");
+  const last = await refOf(id, "商品150");
+  await core.browser.click(id, buttons[2]!.ref!);
+  const asked = await core.browser.observeChanges(id, { effects: null });
+  expect([asked.elements.map(({ name, text }) => name ?? text), asked.gone]).toEqual([["确定吗？", "确定"], undefined]);
+  await core.browser.click(id, asked.elements[1]!.ref!);
+  expect((await core.browser.observeChanges(id, { effects: null })).gone).toEqual(["商品3", "确定吗？", "确定"]);
+  await observe(id);
+  for (const ref of [last, buttons.at(-1)!.ref!]) await core.browser.click(id, ref);
 });
 
 test("a row that has changed since the agent has looked isn't clicked, but one that it has changed itself is", async () => {

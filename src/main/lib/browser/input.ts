@@ -13,7 +13,7 @@ import {
   buildBrowserTypingObstacleExpression,
   type EvaluationReply,
 } from "./rules/scripts.ts";
-import { assertSameTarget, readAxNode } from "./same-target.ts";
+import { assertSameTarget, isSamePlace, readAxNode } from "./same-target.ts";
 import { buildState, trace } from "./state.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
@@ -81,7 +81,7 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
     await action.send(KEY, { ...selectAll, type: "keyUp" });
     await action.send("Input.insertText", { text });
     await notice(operation);
-    keepRows(operation.tab, textValue(node?.value), text);
+    keepRows(operation.tab, target, text);
     return `在 ${target.label} ${describeTyping(text)}`;
   });
 }
@@ -92,15 +92,10 @@ async function notice(operation: Operation): Promise<void> {
   for (const type of ["rawKeyDown", "keyUp"]) await cdp(operation, KEY, { ...key, type });
 }
 
-/** What the agent itself has changed in a row doesn't make it another one. Passwords aren't kept. */
-function keepRows({ refs }: Tab, before: string, text: string): void {
-  const isKnown = before.trim() !== "" && !/^[•●]+$/.test(before);
-  for (const { rows } of isKnown ? refs.values() : []) {
-    // Other rows can hold the same, and stay as they are.
-    for (const row of [...(rows ?? [])]) {
-      const changed = ` ${row} `.replace(` ${before.trim()} `, () => ` ${textValue(text)} `).trim();
-      if (!rows!.includes(changed)) rows!.push(changed);
-    }
+/** What the agent itself has changed in a row doesn't make it another one. */
+function keepRows({ refs }: Tab, field: BrowserElementRef, text: string): void {
+  for (const { marks } of refs.values()) {
+    for (const mark of marks) if (mark.places.some((place) => isSamePlace(place, field))) mark.text = textValue(text);
   }
 }
 

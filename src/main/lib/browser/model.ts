@@ -99,19 +99,19 @@ export interface Tab {
 
 export interface ShownElement {
   ref?: string;
+  place: ElementPlace;
   name: string;
-  /** With the text of its row. If this changes, the element stands for something else. */
-  meaning: string;
   /** How it was described. */
   text: string;
-  /** A text by itself that the agent has searched for. Its reference is valid until the next look. */
-  isFoundText?: boolean;
 }
 
-export interface BrowserElementRef {
+export interface ElementPlace {
   backendNodeId: number;
   /** Absent for elements of the page's own process. */
   process?: FrameProcess;
+}
+
+export interface BrowserElementRef extends ElementPlace {
   /** The elements of the frames around it, from the inside out. */
   frames: readonly FrameProcess["owner"][];
   role: string;
@@ -122,11 +122,14 @@ export interface BrowserElementRef {
   /** Describes the element in the trace. */
   label: string;
   editable: boolean;
-  /**
-   * The text by which its row is known, if there are others with the same role and name, and how that reads since the
-   * agent has typed something there.
-   */
-  rows?: string[];
+  /** By which its row is known, if there are others with the same role and name. */
+  marks: KnownText[];
+}
+
+export interface KnownText {
+  text: string;
+  /** Of the nodes that show it. Empty if it is a tooltip. */
+  places: ElementPlace[];
 }
 
 /** The tab for an operation of the agent, and the signal that stops it. */

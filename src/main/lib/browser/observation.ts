@@ -1,7 +1,8 @@
-// Reads a page for the agent. The agent gets references to elements, of which only the latest are valid.
-import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
+// Reads a page for the agent. The agent gets references to elements, which are valid as long as their element is there.
+import type { AgentCall, Browser, BrowserElementRef, ShownElement, Tab } from "./model.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
 import { nameUnreadableDocument, readPage } from "./reading.ts";
+import { findLastingParts } from "./rules/lasting-texts.ts";
 import {
   chooseElements,
   describeElements,
@@ -10,10 +11,11 @@ import {
   shareOptions,
 } from "./rules/observation.ts";
 import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
-import { framesAround, type PageNode } from "./rules/page-tree.ts";
-import { findLastingParts } from "./rules/same-names.ts";
+import { type FrameTree, framesAround, isThere, type PageNode, textValue } from "./rules/page-tree.ts";
+import { Rows } from "./rules/same-names.ts";
+import { isSameName, isSameRow } from "./same-target.ts";
 import { Effects, settle } from "./settling.ts";
-import { getAgentTab, invalidateTabDocument, trace, updateNavigationState } from "./state.ts";
+import { getAgentTab, trace, updateNavigationState } from "./state.ts";
 import { BrowserCdpTimeoutError, BrowserOperationAbortedError } from "./time-limits.ts";
 
 const LABEL_LENGTH = 80;
@@ -45,12 +47,7 @@ export interface BrowserQuery {
 
 export async function observe(browser: Browser, sessionId: string, maxElements?: number, call: AgentCall = {}) {
   const limit = resolveBrowserObserveMaxElements(maxElements);
-  return inAgentTab(browser, sessionId, call, (operation) => {
-    return read(operation, limit, (all, chosen) => {
-      invalidateTabDocument(operation.tab);
-      return showElements(operation.tab, chosen, all);
-    });
-  });
+  return inAgentTab(browser, sessionId, call, (operation) => read(operation, limit, { isWhole: true }));
 }
 
 /** Called before a step whose effect is to be observed. Null if there is no page yet. */
@@ -69,7 +66,7 @@ export async function observeChanges(
   const limit = resolveBrowserObserveMaxElements(maxElements);
   return inAgentTab(browser, sessionId, call, async (operation) => {
     await settle(operation, effects);
-    return read(operation, limit, (all, chosen) => showElements(operation.tab, chosen, all));
+    return read(operation, limit);
   });
 }
 
@@ -87,18 +84,16 @@ export async function find(browser: Browser, sessionId: string, query: BrowserQu
     const all = collectElements(await readPage(operation), { isEachTextApart: true });
     const matches = all.filter((element) => (!role || element.role === role) && hasName(element.name.toLowerCase()));
     // A text that was looked for may be there to be clicked.
-    const chosen = matches.slice(0, maxResults).map((element) => ({ ...element, isControl: true }));
-    const observation = showFound(tab, chosen, [...chosen, ...matches.slice(maxResults)]);
+    const found = matches.map((element) => ({ ...element, isControl: true }));
+    const shown = showElements(tab, found.slice(0, maxResults), found, { areFound: true });
+    const observation = describePage(tab, shown, found.length - shown.length);
     trace(tab, "find", `语义定位到 ${matches.length} 个元素`);
     return observation;
   });
 }
 
-async function read(
-  operation: Operation,
-  limit: number,
-  show: (all: PageElement[], chosen: PageElement[]) => BrowserChanges,
-): Promise<BrowserChanges> {
+/** Tells only what the agent doesn't know yet, unless it wants the whole page. */
+async function read(operation: Operation, limit: number, { isWhole = false } = {}): Promise<BrowserChanges> {
   const { tab } = operation;
   try {
     const page = await readPage(operation);
@@ -106,9 +101,20 @@ async function read(
     const chosen = chooseElements(all, limit);
     const unreadable = all.length === 0 && (await nameUnreadableDocument(operation));
     const note = unreadable || (all.length === 0 && page.facts.hasPicture && ONLY_DRAWN);
-    const result = { ...show(all, chosen), ...(note && { note }) };
+    const before = new Map(tab.shown);
+    const shown = showElements(tab, chosen, all);
+    const gone = forgetGone(tab, page, before);
     trace(tab, "observe", `读取到 ${chosen.length}/${all.length} 个元素`);
-    return result;
+    const isTold = ({ node }: PageElement) => tab.shown.has(keyOf(node));
+    const isNews = ({ node }: PageElement) => tab.shown.get(keyOf(node)) !== before.get(keyOf(node));
+    const answer = isWhole
+      ? describePage(tab, shown, all.length - chosen.length)
+      : describePage(
+          tab,
+          shown.filter((_, index) => isNews(chosen[index]!)),
+          all.length - all.filter(isTold).length,
+        );
+    return { ...answer, ...(!isWhole && gone.length > 0 && { gone }), ...(note && { note }) };
   } catch (error) {
     const failure = error instanceof BrowserCdpTimeoutError ? "页面观察超时，可以稍等再试" : "页面观察失败";
     if (error instanceof BrowserOperationAbortedError) trace(tab, "observe", "页面观察已停止", "unknown");
@@ -117,59 +123,60 @@ async function read(
   }
 }
 
-/** Gives references to the elements that the agent hasn't been shown yet, and takes back those of others. */
-function showElements(tab: Tab, chosen: readonly PageElement[], all: readonly PageElement[]): BrowserChanges {
-  const before = new Map(tab.shown);
-  tab.shown.clear();
+/**
+ * Gives references to the elements that the agent hasn't been shown yet. Its other references stay valid. `areFound` is
+ * for texts by themselves, which are elsewhere told with those around them.
+ */
+function showElements(
+  tab: Tab,
+  chosen: readonly PageElement[],
+  all: readonly PageElement[],
+  { areFound = false } = {},
+): ObservedElement[] {
   tab.areRefsHeld = false;
-  const described = describeElements(chosen, all);
-  const describeReference = prepareReferences(all, described);
-  const news = new Set<string>();
-  const elements = chosen.flatMap((element, index) => {
-    const { node, name, isControl } = element;
-    const key = keyOf(node);
-    const text = JSON.stringify(described[index]);
-    const meaning = `${name} ${described[index]!.in ?? ""}`;
-    const known = before.get(key);
+  const rows = new Rows(all);
+  const described = describeElements(chosen, rows);
+  const describeReference = prepareReferences(all, rows);
+  const known = chosen.map((element) => findKnown(tab, element, rows));
+  return chosen.map((element, index) => {
+    const { node, name, role, isControl } = element;
     // Pages use an element again for another row. The old reference must not lead there.
-    const isSame = known?.meaning === meaning;
-    const ref = isSame ? known.ref : isControl ? `r${tab.generation}-${++tab.refCount}` : undefined;
-    if (isSame) before.delete(key);
-    if (ref) tab.refs.set(ref, describeReference(element, described[index]!));
-    tab.shown.set(key, { ref, name, meaning, text });
-    if (isSame && known.text === text) return [];
-    news.add(name);
+    const ref = known[index]?.ref ?? (isControl ? `r${tab.generation}-${++tab.refCount}` : undefined);
+    if (ref) tab.refs.set(ref, describeReference(element));
+    const { in: _, ...content } = described[index]!;
+    const text = JSON.stringify(content);
+    const isPart = areFound && role === "text";
+    if (!isPart && known[index]?.text !== text) tab.shown.set(keyOf(node), { ref, place: placeOf(node), name, text });
     return { ...(ref && { ref }), ...described[index] };
   });
-  for (const { ref = "" } of before.values()) tab.refs.delete(ref);
+}
+
+/** What the agent was told of an element, if that is still the same. */
+function findKnown(tab: Tab, element: PageElement, rows: Rows): ShownElement | undefined {
+  const known = tab.shown.get(keyOf(element.node));
+  const target = tab.refs.get(known?.ref ?? "");
+  if (!target) return known?.name === element.name && !element.isControl ? known : undefined;
+  const isSame = isSameName(target, nameOf(element.node));
+  return isSame && (target.marks.length === 0 || isSameRow(target, rows.textsOf(element))) ? known : undefined;
+}
+
+/** Takes back what can't be seen any more, and names it. What lies behind a dialog is still there. */
+function forgetGone(tab: Tab, page: FrameTree, before: ReadonlyMap<string, ShownElement>): string[] {
+  const names: string[] = [];
+  for (const [key, element] of before) {
+    if (tab.shown.get(key) !== element) names.push(element.name);
+    else if (!isThere(page, element.place)) {
+      tab.shown.delete(key);
+      names.push(element.name);
+    }
+  }
+  for (const [ref, target] of tab.refs) if (!isThere(page, target)) tab.refs.delete(ref);
   // What a page has only drawn anew isn't gone.
-  const left = [...before.values()].filter(({ name, isFoundText }) => !isFoundText && !news.has(name));
-  const gone = nameGone(left.map(({ name }) => name));
-  const more = all.length - chosen.length;
-  return { ...describePage(tab, elements, more), ...(gone.length > 0 && { gone }) };
+  const present = new Set([...tab.shown.values()].map(({ name }) => name));
+  return nameGone(names.filter((name) => !present.has(name)));
 }
 
-/** Adds to what the agent has been shown. Its other references stay valid. */
-function showFound(tab: Tab, chosen: readonly PageElement[], all: readonly PageElement[]): BrowserObservation {
-  tab.areRefsHeld = false;
-  const described = describeElements(chosen, all);
-  const describeReference = prepareReferences(all, described);
-  const elements = chosen.map((element, index) => {
-    const { node, name, role } = element;
-    // Elsewhere, the texts of a row are put together.
-    const isFoundText = role === "text";
-    const key = `${isFoundText ? "text " : ""}${keyOf(node)}`;
-    const meaning = `${name} ${described[index]!.in ?? ""}`;
-    const known = tab.shown.get(key);
-    const ref = (known?.meaning === meaning && known.ref) || `r${tab.generation}-${++tab.refCount}`;
-    if (known?.ref && known.ref !== ref) tab.refs.delete(known.ref);
-    tab.refs.set(ref, describeReference(element, described[index]!));
-    tab.shown.set(key, { ref, name, meaning, text: JSON.stringify(described[index]), isFoundText });
-    return { ref, ...described[index] };
-  });
-  return describePage(tab, elements, all.length - chosen.length);
-}
-
+const placeOf = ({ frame, backendNodeId }: PageNode) => ({ backendNodeId, process: frame.process });
 const keyOf = ({ frame, backendNodeId }: PageNode) => `${frame.process?.id ?? ""} ${backendNodeId}`;
 
 function describePage(tab: Tab, elements: ObservedElement[], more: number): BrowserObservation {
@@ -184,20 +191,17 @@ function nameGone(names: readonly string[]): string[] {
 }
 
 /** What the steps that follow have to know of each element. */
-function prepareReferences(all: readonly PageElement[], described: readonly ObservedElement[]) {
+function prepareReferences(all: readonly PageElement[], rows: Rows) {
   const seenAt = Date.now();
-  const kindOf = ({ role, name }: ObservedElement) => `${role} ${name}`;
-  const kinds = Map.groupBy(described, kindOf);
-  const rowReaders = new Map(
-    [...kinds].map(([kind, same]) => [kind, findLastingParts(same.map(({ in: row = "" }) => row))]),
-  );
-  const readName = findLastingParts(all.flatMap(({ node, isControl }) => (isControl ? node.name : [])));
-  return ({ node, role, name, editable }: PageElement, told: ObservedElement): BrowserElementRef => {
-    const { backendNodeId, frame } = node;
+  const readName = findLastingParts(all.flatMap(({ node, isControl }) => (isControl ? nameOf(node) : [])));
+  return (element: PageElement): BrowserElementRef => {
+    const { node, role, name, editable } = element;
     const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
-    const rows = told.in ? [rowReaders.get(kindOf(told))!(told.in)] : undefined;
-    const names = { role, name: node.name, lastingName: readName(node.name) };
-    const place = { backendNodeId, process: frame.process, frames: framesAround(node) };
-    return { ...place, ...names, seenAt, label, editable, rows };
+    const marks = rows.marksOf(element).map(({ text, nodes }) => ({ text, places: nodes.map(placeOf) }));
+    const names = { role, name: nameOf(node), lastingName: readName(nameOf(node)) };
+    return { ...placeOf(node), frames: framesAround(node), ...names, seenAt, label, editable, marks };
   };
 }
+
+/** As the browser says it. */
+const nameOf = ({ ax }: PageNode) => textValue(ax.name);

@@ -2,15 +2,19 @@
 // sure that its reference still leads to what the agent was told.
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { type Action, beginAction } from "./action.ts";
-import type { BrowserElementRef } from "./model.ts";
+import type { BrowserElementRef, ElementPlace } from "./model.ts";
 import type { Operation } from "./queue.ts";
 import { readPage } from "./reading.ts";
+import { isInTime, isSameText, readMoves } from "./rules/lasting-texts.ts";
 import { collectElements, quotable } from "./rules/page-elements.ts";
 import { type AxNode, textValue } from "./rules/page-tree.ts";
-import { haveClocksGoneOn, isInRow, isSameName } from "./rules/same-names.ts";
-import { buildBrowserListedFunction, buildBrowserRowFunction } from "./rules/scripts.ts";
+import { Rows } from "./rules/same-names.ts";
+import { buildBrowserListedFunction } from "./rules/scripts.ts";
 
 const NAME_LENGTH = 80;
+
+export const isSamePlace = (one: ElementPlace, other: ElementPlace) =>
+  one.backendNodeId === other.backendNodeId && one.process?.id === other.process?.id;
 
 /** `node` is the element as it is now, if that has been read. */
 export async function assertSameTarget(operation: Operation, target: BrowserElementRef, node?: AxNode): Promise<void> {
@@ -22,7 +26,7 @@ export async function assertSameTarget(operation: Operation, target: BrowserElem
 /** Undefined if the element isn't shown. */
 export async function readAxNode(
   action: Action,
-  { backendNodeId, process }: Pick<BrowserElementRef, "backendNodeId" | "process">,
+  { backendNodeId, process }: ElementPlace,
 ): Promise<AxNode | undefined> {
   const query = { backendNodeId, fetchRelatives: false };
   try {
@@ -44,9 +48,11 @@ async function assertSameName(
   const name = textValue(node?.name);
   if (!node || node.ignored || target.editable || !target.name || name === target.name) return;
   // Not that of an option, which a list shows when it was chosen.
-  const isAnothers = [...tab.refs.values()].some((other) => other.role === target.role && other.name === name);
+  const isAnothers = [...tab.refs.values()].some(
+    (other) => other.role === target.role && other.name === name && !isSamePlace(other, target),
+  );
   if (!isAnothers) {
-    if (isSameName(name, target, (Date.now() - target.seenAt) / 1000)) return;
+    if (isSameName(target, name)) return;
     const { result } = await action.callOn(target, buildBrowserListedFunction());
     if (result?.value !== true) return;
   }
@@ -56,22 +62,59 @@ async function assertSameName(
 }
 
 async function assertSameRow(operation: Operation, action: Action, target: BrowserElementRef): Promise<void> {
-  const { label, rows, seenAt } = target;
-  if (!rows) return;
-  const { result } = await action.callOn(target, buildBrowserRowFunction(rows));
-  if (result?.value === true) return;
+  const { label, marks } = target;
+  // Most rows still have the texts themselves.
+  if (isSameRow(target, await Promise.all(marks.map(({ places }) => readText(action, places))))) return;
   const all = collectElements(await readPage(operation), { isEachTextApart: true });
-  const find = ({ backendNodeId, process }: BrowserElementRef) =>
-    all.find(({ node }) => node.backendNodeId === backendNodeId && node.frame.process?.id === process?.id);
-  const element = find(target);
-  const same = all.filter(({ role, name }) => role === element?.role && name === element.name);
-  if (!element || rows.some((row) => isInRow(element, row, same))) return;
+  const rows = new Rows(all);
+  const textsOf = (place: ElementPlace) => {
+    const element = all.find(({ node }) => isSamePlace(place, { ...node, process: node.frame.process }));
+    return element && rows.textsOf(element);
+  };
+  const texts = textsOf(target);
+  if (!texts || isSameRow(target, texts)) return;
   const alike = [...operation.tab.refs.values()].filter(
-    (other) => other.role === target.role && other.name === target.name && other.seenAt === seenAt,
+    ({ role, name, seenAt }) => role === target.role && name === target.name && seenAt === target.seenAt,
   );
-  const told = alike.map((other) => ({ element: find(other), row: other.rows?.[0] ?? "" }));
-  if (haveClocksGoneOn(told, same, (Date.now() - seenAt) / 1000)) return;
-  throw new Error(
-    `没有操作：页面变了，${label} 已经不在「${quotable(rows[0]!, NAME_LENGTH)}」这一行。请重新观察，再选要操作的那一项。`,
+  if (haveClocksGoneOn(alike, textsOf)) return;
+  const row = quotable(marks.map(({ text }) => text).join(" "), NAME_LENGTH);
+  throw new Error(`没有操作：页面变了，${label} 已经不在「${row}」这一行。请重新观察，再选要操作的那一项。`);
+}
+
+/** Whether an element still stands in the row in which the agent has seen it, of which these are the texts by now. */
+export function isSameRow({ marks }: BrowserElementRef, texts: readonly string[]): boolean {
+  return marks.every((mark) => texts.some((text) => isSameText(mark.text, text)));
+}
+
+/**
+ * Whether only the clocks in these rows have gone on. In a list that has lost a row, other times stand beside the others
+ * too, but not all by the same amount.
+ */
+function haveClocksGoneOn(
+  targets: readonly BrowserElementRef[],
+  textsOf: (place: ElementPlace) => string[] | undefined,
+): boolean {
+  const moves = targets.flatMap((target) =>
+    target.marks.flatMap(({ text }) => {
+      const found = textsOf(target)?.flatMap((now) => readMoves(text, now) ?? []);
+      return found?.length ? found : Number.NaN;
+    }),
   );
+  const [first = Number.NaN] = moves;
+  const isAlike = moves.length > 1 && moves.every((move) => Math.abs(move - first) <= 1);
+  return isAlike && isInTime(first, secondsSince(targets[0]!));
+}
+
+/** The text that stands in these places by now. */
+async function readText(action: Action, places: readonly ElementPlace[]): Promise<string> {
+  const present = await Promise.all(places.map((place) => readAxNode(action, place)));
+  return present.map((node) => textValue(/text$/i.test(textValue(node?.role)) ? node?.name : node?.value)).join("");
+}
+
+const secondsSince = ({ seenAt }: BrowserElementRef) => (Date.now() - seenAt) / 1000;
+
+/** Whether an element still has the name that the agent was told, but for what goes on by itself. */
+export function isSameName(target: BrowserElementRef, name: string): boolean {
+  const hasGoneOn = (move: number) => move === 0 || isInTime(move, secondsSince(target));
+  return isSameText(target.lastingName, name) || readMoves(target.name, name)?.every(hasGoneOn) === true;
 }

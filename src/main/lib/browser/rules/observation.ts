@@ -1,7 +1,7 @@
 // Chooses what the agent sees of a page, and how it is written.
 import { type ElementState, isControlRole, type PageElement, shorten } from "./page-elements.ts";
 import { findAbove } from "./page-tree.ts";
-import { findRowTexts } from "./same-names.ts";
+import type { Rows } from "./same-names.ts";
 
 const ELEMENTS = { min: 20, standard: 240, max: 400 };
 /** Shorter ones are repeated. */
@@ -43,12 +43,11 @@ export function chooseElements(elements: readonly PageElement[], limit: number):
   return ordered.filter((element) => chosen.has(element));
 }
 
-/** `all` are the elements of the page, of which `chosen` are described. The references are given later. */
-export function describeElements(chosen: readonly PageElement[], all: readonly PageElement[]): ObservedElement[] {
-  const rows = findRowTexts(all);
+/** The references are given later. */
+export function describeElements(chosen: readonly PageElement[], rows: Rows): ObservedElement[] {
   return chosen.map((element) => {
     const { role, name, editable, state } = element;
-    const row = rows.get(element);
+    const row = rows.nameOf(element);
     if (role === "text") return { text: shorten(name, NAME_LENGTH.text), ...(row && { in: row }) };
     const described: ObservedElement = { role };
     if (name) described.name = shorten(name, NAME_LENGTH[isControlRole(role) ? "control" : "text"]);

@@ -1,5 +1,6 @@
 // What the agent is shown of a page: controls with what they hold, and texts, in the order of the page. What the tree
 // says twice, such as the label of a field or the text of a button, is shown once.
+import { joinTexts } from "./joined-texts.ts";
 import {
   type FrameTree,
   fieldValue,
@@ -13,6 +14,7 @@ import {
   readProperty,
   textValue,
 } from "./page-tree.ts";
+import { CELLS, fillColumns } from "./table-columns.ts";
 
 export interface PageElement {
   node: PageNode;
@@ -47,7 +49,6 @@ const CONTROLS = new Set([
 ]);
 /** These are only shown if something says what they are. */
 const NEEDS_NAME = new Set(["gridcell", "menuitem", "option", "tab", "treeitem", "listbox"]);
-const CELLS = new Set(["cell", "gridcell", "columnheader", "rowheader"]);
 /** Their names are made from their texts, which are shown anyway. */
 const NAMED_BY_TEXT = new Set([
   ...["", "generic", "paragraph", "listitem", "labeltext", "row", "cell", "columnheader", "rowheader", "rootwebarea"],
@@ -74,6 +75,7 @@ const SECTIONS = new Set([
 ]);
 /** They don't interrupt a text. */
 const INLINE = new Set(["", "emphasis", "strong", "code", "mark", "time", "abbr", "superscript", "subscript"]);
+const ICON_ROLES = new Set(["", "generic", "image", "statictext"]);
 const UNSAID = new Set(["inlinetextbox", "linebreak", "listmarker"]);
 
 /** Such as the brackets around a link. In a table, a mere dash can be a value. */
@@ -90,7 +92,10 @@ export interface CollectOptions {
 export function collectElements(page: FrameTree, { isEachTextApart }: CollectOptions = {}): PageElement[] {
   const elements: PageElement[] = [];
   const roots = joinTrees(page);
+  joinTexts(roots);
+  fillColumns(roots);
   const labels = findLabels(roots);
+  const isIcon = findIcons(roots);
   /** The place of the last text, if nothing has come after it. */
   let last: TextPlace | null = null;
   /** For the empty cells with which a row begins. They are only shown with a text behind them. */
@@ -127,6 +132,10 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
   function visit(node: PageNode, said: string): void {
     const { role, name, frame, backendNodeId } = node;
     if (UNSAID.has(role)) return;
+    if (isIcon(node)) {
+      add({ node, role: "icon", name: nameControl(node), isControl: true, editable: false, state: {} });
+      return;
+    }
     said += labels.get(backendNodeId) ?? "";
     if (role === "statictext") {
       if (name && !said.includes(name) && !isTitle(node)) addText(node, name);
@@ -167,6 +176,27 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
   return elements;
 }
 
+/** Finds what only a picture tells, but shows a hand or takes the focus. */
+function findIcons(roots: readonly PageNode[]): (node: PageNode) => boolean {
+  const isSaid = ({ role, name }: PageNode) => CONTROLS.has(role) || (name !== "" && !NAMED_BY_TEXT.has(role));
+  const said = new Set<number | undefined>();
+  function visit(node: PageNode): void {
+    if (isSaid(node)) said.add(node.frame.facts.clickTarget(node.backendNodeId));
+    node.children.forEach(visit);
+  }
+  roots.forEach(visit);
+  return (node) => {
+    const { role, frame, backendNodeId, ax } = node;
+    if (!ICON_ROLES.has(role) || isSaid(node) || findWithin(node, isSaid) || !frame.facts.hasSize(backendNodeId))
+      return false;
+    if (findAbove(node, (above) => CONTROLS.has(above.role))) return false;
+    const target = frame.facts.clickTarget(backendNodeId);
+    const isFirst = target !== undefined && !said.has(target);
+    said.add(target);
+    return isFirst || hasState(ax, "focusable");
+  };
+}
+
 function isNamedByText(node: PageNode): boolean {
   const { role, name } = node;
   if (NAMED_BY_TEXT.has(role)) return true;
@@ -179,7 +209,12 @@ function nameControl(node: PageNode): string {
   const { role, frame, backendNodeId, ax } = node;
   // An editor often fills a frame of its own, which says what it is for.
   const frameAround = CONTROLS.has(role) ? null : findAbove(node, (above) => above.role.startsWith("iframe"));
-  const name = node.name || frame.facts.tooltip(backendNodeId) || textValue(ax.description) || frameAround?.name || "";
+  const name =
+    node.name ||
+    frame.facts.tooltip(backendNodeId) ||
+    textValue(ax.description) ||
+    frameAround?.name ||
+    frame.facts.iconName(backendNodeId);
   // An icon and the text beside it often say the same.
   return name.replace(/^(.+) \1$/, "$1");
 }

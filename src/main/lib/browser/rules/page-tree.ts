@@ -43,6 +43,8 @@ export interface PageNode {
   frame: FrameTree;
   parent: PageNode | null;
   children: PageNode[];
+  /** The texts that go on with this one, and are part of its name. */
+  pieces: PageNode[];
 }
 
 /** Returns the roots, of which a page usually has one. */
@@ -64,6 +66,7 @@ export function joinTrees(frame: FrameTree, owner: PageNode | null = null): Page
       frame,
       parent,
       children: [],
+      pieces: [],
     };
     for (const id of ax.childIds ?? []) {
       const child = byId.get(id);
@@ -74,6 +77,13 @@ export function joinTrees(frame: FrameTree, owner: PageNode | null = null): Page
     return node;
   }
   return frame.nodes.filter(({ nodeId }) => !nodeId || !inner.has(nodeId)).map((ax) => toNode(ax, owner));
+}
+
+/** Whether an element can be seen, if only behind a dialog. */
+export function isThere(frame: FrameTree | null, place: { backendNodeId: number; process?: FrameProcess }): boolean {
+  if (!frame) return false;
+  const isOwn = frame.process?.id === place.process?.id && frame.facts.isThere(place.backendNodeId);
+  return isOwn || [...frame.frames.values()].some((inner) => isThere(inner, place));
 }
 
 /** The elements of the frames around it, from the inside out. */

@@ -1,92 +1,74 @@
 // Tells controls apart that have the same role and name, such as the "Delete" of each row.
+import { SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
+import { COUNT, countEach, cutEnds, lastingPart, STATE } from "./lasting-texts.ts";
 import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
-import { findAbove, type PageNode } from "./page-tree.ts";
+import { findAbove, type PageNode, textValue } from "./page-tree.ts";
 
 const LENGTH = 60;
-/** A mere number says little, so what follows it is added. Not to a name, since it may be a clock that goes on. */
-const TELLING = /\p{L}{2}|.{4}/u;
+/** A mere number says little. */
+const TELLING = /\p{L}{2}|\p{Lo}|.{4}/u;
+/** As it is shown. What the agent types there must not be kept. */
+const PASSWORD = /^[•●]+$/;
+/** Further texts of a row don't tell more. */
+const ENOUGH = 12;
 
-/**
- * For each control that isn't the only one of its kind: the text of its row, card or section, as far as it is needed to
- * know it from the others.
- */
-export function findRowTexts(elements: readonly PageElement[]): Map<PageElement, string> {
-  const texts = new Map<PageElement, string>();
-  const kinds = Map.groupBy(
-    elements.filter(({ isControl }) => isControl),
-    ({ role, name }) => `${role} ${name}`,
-  );
-  for (const same of kinds.values()) {
-    if (same.length < 2) continue;
-    for (const [index, row] of nameRows(findRows(same), same).entries()) {
-      const element = same[index]!;
-      // Such as the whole date of a day in a calendar.
-      texts.set(element, shorten(findTitle(element) || (row ?? ""), LENGTH));
-    }
+/** A text by which a row is known. */
+export interface Mark {
+  text: string;
+  /** How the agent is told. */
+  name: string;
+  /** What shows it. Empty if it is a tooltip. */
+  nodes: readonly PageNode[];
+}
+
+/** Reads rows, cards or sections, by what tells the controls in them apart. */
+export class Rows {
+  readonly #kinds: ReadonlyMap<string, readonly PageElement[]>;
+  readonly #rows = new Map<string, RowText[][]>();
+  readonly #marks = new Map<string, Mark[][]>();
+
+  constructor(elements: readonly PageElement[]) {
+    this.#kinds = Map.groupBy(
+      elements.filter(({ isControl }) => isControl),
+      kindOf,
+    );
   }
-  return texts;
-}
 
-/** Whether a control still stands in the row that was told by this text. `same` are those with its role and name. */
-export function isInRow(element: PageElement, row: string, same: readonly PageElement[]): boolean {
-  const present = `${findTitle(element)} ${join(findRows(same)[same.indexOf(element)]!)}`;
-  const words = `${present} ${lastingPart(present)}`.split(" ");
-  // The last one may have been shortened.
-  const isPresent = (word: string) =>
-    word.endsWith("…") ? words.some((each) => each.startsWith(word.slice(0, -1))) : words.includes(word);
-  return row.split(" ").every((word) => !word || isPresent(word));
-}
-
-/**
- * Whether these controls still stand in the rows that were told, of which only the clocks have gone on, by so many
- * seconds. In a list that has lost a row, other times stand beside them too, but not all by the same amount.
- */
-export function haveClocksGoneOn(
-  told: readonly { element: PageElement | undefined; row: string }[],
-  same: readonly PageElement[],
-  seconds: number,
-): boolean {
-  const rows = findRows(same);
-  const moves = told.map(({ element, row }) => {
-    const present = element && rows[same.indexOf(element)];
-    return present ? moveOfClock(row, join(present).split(" ")) : Number.NaN;
-  });
-  const [first = Number.NaN] = moves;
-  const isInTime = Math.abs(Math.abs(first) - seconds) <= CLOCK_ERROR;
-  return isInTime && moves.length > 1 && moves.every((move) => Math.abs(move - first) <= 1);
-}
-
-/** In seconds. Not a number if something else is different in the row. */
-function moveOfClock(row: string, words: readonly string[]): number {
-  let move = 0;
-  for (const told of row.split(" ").filter((word) => !words.includes(word))) {
-    const [before] = told.match(CLOCK) ?? [];
-    const word = words.find((each) => each.replace(CLOCK, "") === told.replace(CLOCK, ""));
-    const [now] = word?.match(CLOCK) ?? [];
-    if (!before || !now) return Number.NaN;
-    move = readClock(now) - readClock(before);
+  /** What the agent is told. Empty if no other control has the same role and name. */
+  nameOf(element: PageElement): string {
+    const names = this.marksOf(element).map(({ name }) => name);
+    return shorten(names.join(" "), LENGTH);
   }
-  return move;
+
+  /** As few as are needed to know the row from the others, and such that last. */
+  marksOf(element: PageElement): readonly Mark[] {
+    const same = this.#kinds.get(kindOf(element)) ?? [];
+    if (same.length < 2 || !element.isControl) return [];
+    // Such as the whole date of a day in a calendar.
+    const title = findTitle(element);
+    if (title) return [{ text: title, name: title, nodes: [] }];
+    const marks = compute(this.#marks, kindOf(element), () => markRows(this.#rowsOf(element), same));
+    return marks[same.indexOf(element)]!;
+  }
+
+  /** All that the row says. */
+  textsOf(element: PageElement): string[] {
+    const same = this.#kinds.get(kindOf(element)) ?? [];
+    const row = this.#rowsOf(element)[same.indexOf(element)] ?? [];
+    return [findTitle(element), ...row.map(({ text }) => text)];
+  }
+
+  #rowsOf(element: PageElement): RowText[][] {
+    return compute(this.#rows, kindOf(element), () => findRows(this.#kinds.get(kindOf(element)) ?? []));
+  }
 }
 
-/** What a text is known by when prices, times and counts in it have changed: all of it if others would be the same. */
-export function findLastingParts(texts: readonly string[]): (text: string) => string {
-  const uses = countEach([...new Set(texts)].map(lastingPart));
-  return (text) => {
-    const part = lastingPart(text);
-    return part && uses.get(part) === 1 ? part : text;
-  };
-}
+const kindOf = ({ role, name }: PageElement) => `${role} ${name}`;
 
-/** Whether a control still has the name that it had so many seconds ago, but for what goes on by itself. */
-export function isSameName(name: string, told: { name: string; lastingName: string }, seconds: number): boolean {
-  if (lastingPart(name) === told.lastingName) return true;
-  const [times, toldTimes] = [name, told.name].map((text) => (text.match(CLOCK) ?? []).map(readClock));
-  const hasGoneOn = (time: number, index: number) => {
-    const moved = Math.abs(time - toldTimes![index]!);
-    return moved === 0 || Math.abs(moved - seconds) <= CLOCK_ERROR;
-  };
-  return name.replace(CLOCK, "") === told.name.replace(CLOCK, "") && times!.every(hasGoneOn);
+function compute<Value>(known: Map<string, Value>, key: string, make: () => Value): Value {
+  const value = known.get(key) ?? make();
+  known.set(key, value);
+  return value;
 }
 
 function findTitle({ node, name, role }: PageElement): string {
@@ -112,7 +94,10 @@ function findRows(same: readonly PageElement[]): RowText[][] {
   // Other controls with a mere count in them, such as "5 comments", say the same in each row.
   const meaningOf = ({ text, isInControl }: RowText) => text.replace(isInControl ? /\d+/g : COUNT, "0");
   const uses = countEach(places.flatMap(({ texts }) => [...new Set(texts.map(meaningOf))]));
-  const isNews = (row: RowText) => uses.get(meaningOf(row)) === 1 && !isPriceOrDate(row.text);
+  const isNews = (row: RowText) =>
+    uses.get(meaningOf(row)) === 1 &&
+    TELLING.test(lastingPart(row.text)) &&
+    !findAbove(row.node, ({ role }) => role === "button");
   return places.map(({ node, parts, texts, line }) => {
     // What stands in other rows of a table tells nothing of this one.
     if (line.some(isNews) || (line.length > 0 && findAbove(node, isTableRow))) return line;
@@ -126,8 +111,8 @@ function findRows(same: readonly PageElement[]): RowText[][] {
 
 const isTableRow = ({ role }: PageNode) => role === "row";
 
-/** As much of each row as is needed to know it from the others. `same` are the controls in them. */
-function nameRows(rows: readonly RowText[][], same: readonly PageElement[]): (string | undefined)[] {
+/** `same` are the controls in the rows. */
+function markRows(rows: readonly RowText[][], same: readonly PageElement[]): Mark[][] {
   const places = same.map(({ node }) => findAbove(node, isTableRow) ?? node);
   const count = new Set(places).size;
   /** Several controls in one row count once. */
@@ -140,48 +125,48 @@ function nameRows(rows: readonly RowText[][], same: readonly PageElement[]): (st
   const uses = countInRows(rows.map((row) => row.map(({ text }) => text)));
   // Not by what stands in most rows, such as their other buttons.
   const isOwn = ({ text, isInControl }: RowText) => !isInControl || uses.get(text)! <= Math.max(1, count / 2);
-  const beginnings = rows.map((row) => {
-    const texts = row.filter(isOwn).slice(0, ENOUGH);
-    return texts.map((_, last) => join(texts.slice(0, last + 1)));
-  });
+  const own = rows.map((row) => row.filter(isOwn).slice(0, ENOUGH));
+
+  const partUses = countInRows(own.map((row) => row.map(({ text }) => lastingPart(text))));
+  const isUnique = ({ text }: RowText) => TELLING.test(lastingPart(text)) && partUses.get(lastingPart(text)) === 1;
+  /** In how many rows the text in this place is one of its own, as names are, but not what is said of them. */
+  const columns = countInRows(own.map((row) => row.filter(isUnique).map((text) => columnOf(text, row))));
+  const worthOf = (text: RowText, row: RowText[]) =>
+    columns.get(columnOf(text, row))! - (STATE.test(text.text) ? count : 0);
+
   const tells = (read: (text: string) => string) => {
-    const beginningUses = countInRows(beginnings.map((own) => own.map(read)));
-    return (text: string) => read(text) !== "" && beginningUses.get(read(text)) === 1 && TELLING.test(text);
+    const beginnings = own.map((row) => row.map((_, last) => readAll(row.slice(0, last + 1), read)));
+    const beginningUses = countInRows(beginnings);
+    return (index: number) => {
+      const last = beginnings[index]!.findIndex((text) => beginningUses.get(text) === 1 && TELLING.test(text));
+      return last < 0 ? undefined : own[index]!.slice(0, last + 1).map((text) => mark(text, read));
+    };
   };
-  const [isLasting, isTelling] = [tells(lastingPart), tells((text) => text)];
-  return beginnings.map((own) => own.find(isLasting) ?? own.find(isTelling) ?? own.at(-1));
+  const [byLasting, byAll] = [tells(lastingPart), tells((text) => text)];
+  return own.map((row, index) => {
+    const [best] = row.filter(isUnique).sort((one, other) => worthOf(other, row) - worthOf(one, row));
+    if (best) return [mark(best, lastingPart)];
+    const marks = byLasting(index) ?? byAll(index) ?? row.map((text) => mark(text, lastingPart));
+    return marks.filter(({ text }) => text !== "");
+  });
 }
 
-const ENOUGH = 12;
+const readAll = (row: readonly RowText[], read: (text: string) => string) =>
+  row.flatMap(({ text }) => read(text) || []).join(" ");
 
-function countEach(texts: readonly string[]): ReadonlyMap<string, number> {
-  const counts = new Map<string, number>();
-  for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
-  return counts;
-}
+const mark = ({ text, node }: RowText, read: (text: string) => string): Mark => ({
+  text: read(text),
+  name: read(text) === text ? text : cutEnds(text),
+  nodes: [node, ...node.pieces],
+});
 
-const NUMBERS = "[\\s\\p{P}\\p{S}]|\\d(?:\\s?(?:[年月日号时分秒点元块]|[ap]m))?|CNY|RMB|USD|EUR";
-const DAYS = "(?:mon|tue(?:s)?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?|(?:周|星期)[一二三四五六日天]";
-const DATE_WORDS = "[上下]午|[今昨明]天|(?:天|小时|分钟|个月)前";
-const MONTHS =
-  "jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|(?:sept?|oct|nov|dec)(?:o?(?:em)?ber)?";
-const PRICE_OR_DATE = new RegExp(`^(?:${NUMBERS}|${DAYS}|${DATE_WORDS}|${MONTHS})*$`, "iu");
-
-/** An order's number, which has no other signs in it, does tell. */
-function isPriceOrDate(text: string): boolean {
-  return PRICE_OR_DATE.test(text) && !/^\d+$/.test(text);
-}
-
-/** What counts the time, or something at the end of a name. */
-const COUNT = /\d+(?=\s*(?:秒|分钟|小时|(?:s|secs?|seconds?|m|mins?|minutes?|hours?)\b))|(?<=[(（])\d+(?=[)）]$)/gi;
-const CLOCK = /\d+(?::\d\d)+|\d+(?=\s*(?:秒|s\b))/g;
-const CLOCK_ERROR = 3;
-
-const readClock = (clock: string) => clock.split(":").reduce((sum, part) => sum * 60 + Number(part), 0);
-
-function lastingPart(text: string): string {
-  const words = text.replace(COUNT, "").split(" ");
-  return words.filter((word) => word && !isPriceOrDate(word)).join(" ");
+/** The place of a text among the others of its row, as far as it can be told. */
+function columnOf({ node }: RowText, row: readonly RowText[]): string {
+  const cell = findAbove(node, ({ parent }) => parent !== null && isTableRow(parent));
+  if (cell) return String(cell.parent!.children.indexOf(cell));
+  const lookOf = ({ frame, backendNodeId }: PageNode) => frame.facts.lookAround(backendNodeId);
+  const alike = row.filter((other) => lookOf(other.node) === lookOf(node));
+  return `${lookOf(node)} ${alike.findIndex((other) => other.node === node)}`;
 }
 
 // --- Texts -----------------------------------------------------------------------------------------------------------
@@ -193,8 +178,6 @@ interface RowText {
   /** Whether it comes after the control. */
   isBelow: boolean;
 }
-
-const join = (texts: readonly RowText[]) => texts.map(({ text }) => text).join(" ");
 
 /** From the node itself to the root. */
 function pathOf(node: PageNode): PageNode[] {
@@ -210,9 +193,9 @@ function readTexts(part: PageNode, control: PageNode): RowText[] {
   function visit(node: PageNode, isInControl: boolean): void {
     isBelow ||= node === control;
     if (node === control) return;
-    const text =
-      node.role === "statictext" ? node.name : node.role === "textbox" ? String(node.ax.value?.value ?? "") : "";
-    if (text.trim() && text !== control.name) texts.push({ text: text.trim(), node, isInControl, isBelow });
+    const text = node.role === "statictext" ? node.name : node.role === "textbox" ? textValue(node.ax.value) : "";
+    const isOwn = text !== control.name && text !== SAME_AS_ABOVE && !PASSWORD.test(text);
+    if (text.trim() && isOwn) texts.push({ text: text.trim(), node, isInControl, isBelow });
     if (node.role === "textbox") return;
     for (const child of node.children) visit(child, isInControl || isControlRole(node.role));
   }

@@ -1,5 +1,7 @@
 // The program's scripts for the agent's browser tools. Their text is sent to the page, so the functions must not use
 // anything outside themselves except for types. Each gets its input and `findElement`.
+import type { placeCells } from "@velmora/shared/utils/joined-cells.ts";
+import type { raisedText } from "@velmora/shared/utils/raised-text.ts";
 import type {
   BrowserDomActionInput,
   BrowserExtractInput,
@@ -119,8 +121,18 @@ export function scrollTarget({ selector, deltaY = 0, position }: BrowserScrollIn
   return { ok: true, selector: selector ?? null, before, after, moved: after.top !== before.top };
 }
 
+interface TextRules {
+  placeCells: typeof placeCells;
+  raisedText: typeof raisedText;
+  sameAsAbove: string;
+}
+
 /** The limits apply while reading, so that a huge page is never read completely. */
-export function extractContent({ selector, format, maxChars }: BrowserExtractInput & { maxChars: number }, find: Find) {
+export function extractContent(
+  { selector, format, maxChars }: BrowserExtractInput & { maxChars: number },
+  find: Find,
+  { placeCells, raisedText, sameAsAbove }: TextRules,
+) {
   const MAX_NODES = 10_000;
   const MAX_DEPTH = 64;
   const SKIPPED = ["script", "style", "noscript", "template", "svg"];
@@ -129,12 +141,8 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
     ...["p", "section", "article", "blockquote"].map((tag) => [tag, BLOCK] as const),
     ...[1, 2, 3, 4, 5, 6].map((level) => [`h${level}`, [`\n\n${"#".repeat(level)} `, "\n\n"]] as const),
     ["li", ["\n- ", ""]],
-    ["pre", ["\n\n```\n", "\n```\n\n"]],
     ["code", ["`", "`"]],
   ]);
-
-  /** Between the lines of a field, which stay apart in every format. */
-  const FIELD_BREAK = "\x01";
 
   const root = selector ? find(selector) : document.body;
   if (!root) return { ok: false, error: "未找到可抽取内容。" };
@@ -150,7 +158,46 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
   }
   const emit = (text: string) => take("output", text);
   const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+  /** Keeps the white space of code and fields from being tidied. */
+  const KEPT = [..."\n\t "].map((sign, at) => [sign, String.fromCharCode(at + 1)] as const);
+  const keep = (text: string) => KEPT.reduce((kept, [sign, mark]) => kept.replaceAll(sign, mark), text);
+  const release = (text: string) => KEPT.reduce((kept, [sign, mark]) => kept.replaceAll(mark, sign), text);
+  const LINE = keep("\n");
   const emitText = (text: string) => emit(oneLine(take("raw", text)));
+
+  /** All that were rendered. */
+  const texts: Text[] = [];
+
+  const isInline = (node: Node | null) =>
+    node?.nodeType !== Node.ELEMENT_NODE || /^(?:inline|contents)$/.test(styleOf(node as Element).display);
+
+  function blockOf(node: Node): Node | null {
+    let at = node.parentNode;
+    while (at?.nodeType === Node.ELEMENT_NODE && isInline(at)) at = at.parentNode;
+    return at;
+  }
+
+  /** Whether a text goes on in the next one, as a number does that is emphasised in part. */
+  function isContinued(text: Text, next: Text): boolean {
+    if (/\s$/.test(text.data) || /^\s/.test(next.data)) return false;
+    const boxOf = (node: Text, at: number) => {
+      const range = node.ownerDocument.createRange();
+      range.setStart(node, at);
+      range.setEnd(node, at + 1);
+      return range.getBoundingClientRect();
+    };
+    const [end, start] = [boxOf(text, text.length - 1), boxOf(next, 0)];
+    const low = Math.min(end.height, start.height);
+    const isOnLine = Math.min(end.bottom, start.bottom) - Math.max(end.top, start.top) > low / 2;
+    // On the next line, it is the same paragraph that goes on.
+    return isOnLine ? Math.abs(start.left - end.right) <= low / 8 : blockOf(text) === blockOf(next);
+  }
+
+  /** What stands between two parts, of which the second one begins with a certain text. */
+  function findGap(first: number): string {
+    const [text, next] = [texts[first - 1], texts[first]];
+    return text && next && isContinued(text, next) ? "" : " ";
+  }
 
   function renderChildren(element: Element, depth: number): string {
     let content = "";
@@ -159,8 +206,9 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
         stoppedEarly = true;
         break;
       }
+      const first = texts.length;
       const piece = render(child, depth + 1);
-      if (piece) content += (content && emit(" ")) + piece;
+      if (piece) content += (content && emit(findGap(first))) + piece;
     }
     return content;
   }
@@ -193,7 +241,7 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
       if (!multiple && size < 2) return selectedOptions[0]?.label ?? "";
       return [...options].map(({ label, selected }) => `${tick(selected)} ${label}`).join(" ");
     }
-    if (element.localName === "textarea") return value;
+    if (element.localName === "textarea") return keep(value.trim());
     if (element.localName !== "input") return null;
     if (type === "checkbox" || type === "radio") return tick(checked);
     if (type === "file") return [...((element as HTMLInputElement).files ?? [])].map(({ name }) => name).join("、");
@@ -208,7 +256,10 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
     // Not compared with classes, since those of a frame are others.
     if (node.nodeType === Node.TEXT_NODE) {
       const isHidden = node.parentElement && styleOf(node.parentElement).visibility !== "visible";
-      return isHidden ? "" : emitText((node as Text).substringData(0, budgets.raw + 1));
+      if (isHidden || !(node as Text).data.trim()) return "";
+      texts.push(node as Text);
+      const text = emitText((node as Text).substringData(0, budgets.raw + 1));
+      return node.parentElement?.localName === "sup" ? raisedText(text) : text;
     }
     return node.nodeType === Node.ELEMENT_NODE ? renderElement(node as Element, depth) : "";
   }
@@ -225,12 +276,14 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
     }
     if (tag === "iframe") return renderFrame(node as HTMLIFrameElement, depth);
     const held = readField(node);
-    if (held !== null) {
-      return styleOf(node).visibility === "visible" ? held.split("\n").map(emitText).join(emit(FIELD_BREAK)) : "";
+    if (held !== null) return styleOf(node).visibility === "visible" ? emitText(held) : "";
+    if (tag === "pre" || (tag === "code" && hasLines(node as HTMLElement))) {
+      const code = renderCode(node);
+      return code && emit(`\n\n\`\`\`${LINE}`) + code + emit(`${LINE}\`\`\`\n\n`);
     }
-    const cells = [...node.children].filter(isCell);
-    const isTable = (tag === "tr" || node.getAttribute("role") === "row") && !node.querySelector("table");
-    if (isTable && cells.length > 1) return renderRow(cells, depth);
+    const isTable = (tag === "tr" || node.getAttribute("role") === "row") && !node.querySelector("table, pre");
+    const cells = isTable ? cellsOf(node) : [];
+    if (cells.length > 1) return renderRow(cells, depth);
     const checked = /^(?:checkbox|radio|switch)$/.test(node.getAttribute("role") ?? "") && node.ariaChecked;
     const ticked = checked ? emit(`${tick(checked === "true")} `) : "";
     const content = ticked + renderChildren(node, depth);
@@ -245,14 +298,62 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
   const isCell = (element: Element) =>
     /^t[dh]$/.test(element.localName) || /(?:cell|header)$/.test(element.getAttribute("role") ?? "");
 
-  /** Also with its empty cells, since each text must stay in its column. */
-  function renderRow(cells: Element[], depth: number): string {
+  /** The rows of tables that were met, with what cells reach over. */
+  const rows = new Map<Element, (Element | "left" | "above")[]>();
+
+  /** The empty ones too, since each text must stay in its column. */
+  function cellsOf(row: Element): (Element | "left" | "above")[] {
+    const table = row.closest("table");
+    if (row.localName !== "tr" || !table) return [...row.children].filter(isCell);
+    if (!rows.has(row)) {
+      const all = [...table.rows].slice(0, MAX_NODES);
+      const spanOf = ({ colSpan, rowSpan }: HTMLTableCellElement) => ({ columns: colSpan, rows: rowSpan });
+      const lines = placeCells(
+        all.map(({ cells }) => [...cells]),
+        spanOf,
+      );
+      for (const [at, line] of lines.entries()) {
+        rows.set(all[at]!, line.slice(0, line.findLastIndex((place) => place !== "left") + 1));
+      }
+    }
+    return rows.get(row) ?? [];
+  }
+
+  function renderRow(cells: (Element | "left" | "above")[], depth: number): string {
     let row = emit("\n|");
     for (const cell of cells) {
-      const text = oneLine(renderChildren(cell, depth + 1).replaceAll(FIELD_BREAK, " ")).replaceAll("|", "\\|");
+      const content =
+        typeof cell === "string" ? emit(cell === "above" ? sameAsAbove : "") : renderChildren(cell, depth + 1);
+      const text = oneLine(release(content)).replaceAll("|", "\\|");
       row += emit(text && " ") + text + emit(" |");
     }
     return row + emit("\n");
+  }
+
+  // biome-ignore lint/performance/useDomNodeTextContent: lines as a person sees them are meant.
+  const hasLines = (element: HTMLElement) => element.innerText.trim().includes("\n");
+
+  /** With its lines, which can end with a tag or be elements of their own. */
+  function renderCode(code: Element): string {
+    let content = "";
+    function visit(node: Node): void {
+      if (++visitedNodes > MAX_NODES || budgets.output === 0) stoppedEarly = true;
+      else if (node.nodeType === Node.TEXT_NODE) {
+        const text = (node as Text).substringData(0, budgets.raw + 1);
+        content += emit(take("raw", text.replaceAll("\u00a0", " ")));
+      } else if ((node as Element).localName === "br") content += "\n";
+      else if (node.nodeType === Node.ELEMENT_NODE && (node as Element).checkVisibility()) {
+        const isLine = !isInline(node) && node !== code;
+        const begin = () => {
+          if (isLine && content && !content.endsWith("\n")) content += "\n";
+        };
+        begin();
+        for (const part of partsOf(node as Element)) visit(part);
+        begin();
+      }
+    }
+    visit(code);
+    return keep(content.replace(/^(?:[ \t]*\n)+|\s+$/g, ""));
   }
 
   function renderFrame(frame: HTMLIFrameElement, depth: number): string {
@@ -266,16 +367,13 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
   const rendering = render(root, 0);
   const tidy = () =>
     rendering
-      .replaceAll(FIELD_BREAK, "\n")
       .replace(/[ \t]+\n/g, "\n")
       .replace(/\|\n\s*\n(?=\|)/g, "|\n")
       .replace(/\n{3,}/g, "\n\n");
-  // Only the rows of tables and what fields hold keep their lines.
+  // Only the rows of tables, code and what fields hold keep their lines.
   const inLines = () =>
-    oneLine(rendering.replace(/\n\s*(?=\| )|(?<= \|)\s*\n/g, "\0"))
-      .replace(/\s*\0\s*\0?\s*/g, "\n")
-      .replaceAll(FIELD_BREAK, "\n");
-  const content = (format === "text" ? inLines() : tidy()).trim();
+    oneLine(rendering.replace(/\n\s*(?=\| )|(?<= \|)\s*\n/g, "\0")).replace(/\s*\0\s*\0?\s*/g, "\n");
+  const content = release((format === "text" ? inLines() : tidy()).trim());
   return {
     ok: true,
     format,
@@ -328,34 +426,6 @@ export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
     // The selector is invalid.
     return false;
   }
-}
-
-/**
- * To be called on a control. True if the words of its row, in one of these forms, stand around it, nearer than another
- * control that looks the same in another row. False if only the whole page can tell.
- */
-export function standsBy(this: Node, rows: readonly string[]): boolean {
-  const MAX_HEIGHT = 400;
-  const control = this instanceof Element ? this : this.parentElement;
-  if (!control) return false;
-  const lookOf = ({ innerHTML, ariaLabel, title }: HTMLElement) => [innerHTML, ariaLabel, title].join("\n");
-  const look = lookOf(control as HTMLElement);
-  const ownRow = control.closest("tr, [role=row]");
-  for (let part = control.parentElement; part && part !== document.body; part = part.parentElement) {
-    const others = [...part.querySelectorAll<HTMLElement>(control.localName)];
-    const isShared = part !== ownRow && others.some((other) => other !== control && lookOf(other) === look);
-    if (isShared || part.clientHeight > MAX_HEIGHT) break;
-    const texts: string[] = [];
-    const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
-    while (walker.nextNode()) texts.push(walker.currentNode.nodeValue ?? "");
-    for (const field of part.querySelectorAll<HTMLInputElement>("input, textarea")) texts.push(field.value);
-    const present = texts.join(" ").split(/\s+/);
-    // The last one may have been shortened.
-    const isPresent = (word: string) =>
-      word.endsWith("…") ? present.some((each) => each.startsWith(word.slice(0, -1))) : present.includes(word);
-    if (rows.some((row) => row.split(" ").every((word) => !word || isPresent(word)))) return true;
-  }
-  return false;
 }
 
 /** To be called on a control. Whether there are others of its kind, as in a list. */

@@ -1,5 +1,7 @@
 // Builds the code that runs in pages. In the program's own scripts, selectors and texts are passed as JSON data and can
 // never become code. Only the agent's own script is code, and both its length and that of its result are limited.
+import { placeCells, SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
+import { raisedText } from "@velmora/shared/utils/raised-text.ts";
 import { MAX_BROWSER_TEXT_LENGTH } from "./keys.ts";
 import type {
   BrowserDomActionInput,
@@ -30,7 +32,9 @@ export function buildBrowserScrollExpression(input: BrowserScrollInput): string 
 
 export function buildBrowserExtractExpression(input: BrowserExtractInput): string {
   assertBrowserExtract(input);
-  return call(inPage.extractContent, { ...input, maxChars: Math.floor(input.maxChars ?? LIMITS.extract) });
+  const payload = serializePayload({ ...input, maxChars: Math.floor(input.maxChars ?? LIMITS.extract) });
+  const rules = `{ placeCells: ${placeCells}, raisedText: ${raisedText}, sameAsAbove: "${SAME_AS_ABOVE}" }`;
+  return `(${inPage.extractContent})(${payload}, ${inPage.findElement}, ${rules})`;
 }
 
 export function buildBrowserSelectOptionExpression(input: BrowserSelectOptionInput): string {
@@ -63,11 +67,6 @@ export function buildBrowserPointFunction(wish: PointWish): string {
 /** To be called on the node on which another one is dropped, which it gets. */
 export function buildBrowserSortFunction(name: "findDropPoint" | "tellOrder"): string {
   return `function (dragged) { return (${sorting[name]}).call(this, dragged, ${sorting.findEntries}); }`;
-}
-
-/** To be called on a control. */
-export function buildBrowserRowFunction(rows: readonly string[]): string {
-  return `function () { return (${inPage.standsBy}).call(this, ${JSON.stringify(rows)}); }`;
 }
 
 /** To be called on a control. */
