@@ -1,9 +1,8 @@
 // Leaves out the menus of a page: links with short names and hardly anything beside them.
 import { type Amount, amountOf } from "./page-amounts.ts";
 import { readTable } from "./page-table.ts";
-import { isElement, type PageElement, type PagePart, signsOf, textOf } from "./page-tree.ts";
+import { isElement, isNavigation, type PageElement, type PagePart, signsOf, textOf } from "./page-tree.ts";
 
-const ROLES = /^(?:navigation|menu|menubar|tablist|toolbar)$/;
 const NAMES = /(?:^|[-_\s])(?:nav|navbar|menu|breadcrumbs?|crumbs?|tabbar|toolbar|share|social)(?:$|[-_\s])/i;
 const PEOPLE = /author|byline|writer|editor|creator|(?<!re)source|meta(?!l)/i;
 const PEOPLE_TEXT = /^\s*(?:作者|记者|编辑|来源|by\b)/i;
@@ -50,9 +49,8 @@ export function dropMenus(element: PageElement): void {
 }
 
 function isMenuElement(element: PageElement): boolean {
-  const { article, hasFile, linkCount } = element.amount!;
-  const isNamed = element.name === "nav" || ROLES.test(element.attributes.role ?? "");
-  return (isNamed && article === 0 && !hasFile && linkCount > 0) || isMenu([element], signsOf(element));
+  const { text, links, hasFile } = element.amount!;
+  return (isNavigation(element) && !hasFile && links > text / 2) || isMenu([element], signsOf(element));
 }
 
 function isMenu(parts: readonly PagePart[], signs: string): boolean {

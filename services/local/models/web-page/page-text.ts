@@ -1,6 +1,6 @@
 // What a web page says, as Markdown: its title, when it was published, and all of its texts.
 import { Readability } from "@mozilla/readability";
-import { parseHTML } from "linkedom";
+import { parseHTML } from "linkedom/worker";
 import { type PagePlace, shownAddress } from "./page-addresses.ts";
 import { choosePage } from "./page-choice.ts";
 import { dayOf, isPublishedIn, type PageHints, readHints } from "./page-hints.ts";

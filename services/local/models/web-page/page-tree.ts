@@ -37,6 +37,8 @@ export interface PageNode {
   nextSibling: PageNode | null;
   getAttributeNames(): Iterable<string>;
   getAttribute(name: string): string | null;
+  /** Takes less time for classes. */
+  getAttributeNode(name: string): { value: string } | null;
   setAttribute(name: string, value: string): void;
   remove(): void;
   querySelectorAll(selector: string): Iterable<PageNode>;
@@ -48,6 +50,9 @@ export const childElements = (element: PageElement, name?: string): PageElement[
   element.parts.filter((part) => isElement(part)).filter((child) => !name || child.name === name);
 
 export const textOf = (part: PagePart): string => (isElement(part) ? part.parts.map(textOf).join("") : part);
+
+export const isNavigation = ({ name, attributes: { role = "" } }: PageElement) =>
+  name === "nav" || /^(?:navigation|menu|menubar|tablist|toolbar)$/.test(role);
 
 /** The names by which scripts and sheets know it. */
 export const signsOf = ({ attributes: { id = "", class: names = "" } }: PageElement) => `${id} ${names}`;
@@ -101,20 +106,21 @@ export function readTree(
         holder.parts.push(child.data);
         if (child.data.trim() && !holder.hasText) {
           holder.hasText = true;
-          mark(node, holder);
+          if (!isInCode(holder)) mark(node, holder);
         }
       }
-      if (child.nodeType !== ELEMENT || UNSEEN.has(child.localName)) continue;
-      const element = readElement(child, holder);
+      if (child.nodeType !== ELEMENT) continue;
+      const element = UNSEEN.has(child.localName) ? undefined : readElement(child, holder);
       if (element) read(child, level < MOST_LEVELS ? element : holder, level + 1);
-      else child.remove();
+      // The search for the article takes longer for each element.
+      if (child.localName !== "script" && (!element || isNavigation(element))) child.remove();
     }
   }
 
   /** Undefined if nobody sees it. */
   function readElement(node: PageNode, parent: PageElement): PageElement | undefined {
     const attributes: PageElement["attributes"] = {};
-    for (const name of node.getAttributeNames()) attributes[name] = node.getAttribute(name) ?? "";
+    for (const name of node.getAttributeNames()) attributes[name] = node.getAttributeNode(name)?.value ?? "";
     const element = makeElement(node.localName, attributes, parent);
     const isNumbering = NUMBERS_BESIDE_CODE.test(attributes.class ?? "") && /^[\d\s]*$/.test(node.textContent);
     if (isHidden(element) || isNumbering || !applyStyle(element, `${styleOf(element)};${attributes.style ?? ""}`))
@@ -143,6 +149,10 @@ function makeElement(name: string, attributes: PageElement["attributes"], parent
     isArticle: false,
   };
 }
+
+/** A block of code has the mark itself, not each of its coloured words. */
+const isInCode = ({ name, parent }: PageElement) =>
+  name === "span" && (parent?.name === "pre" || (parent?.name === "code" && parent.parent?.name === "pre"));
 
 function isHidden({ name, attributes, classes }: PageElement): boolean {
   if (classes.includes("mw-editsection")) return true;
