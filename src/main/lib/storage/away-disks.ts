@@ -14,8 +14,8 @@ import { refuseLooks } from "./refused-looks.ts";
 const LIMIT_MS = 3000;
 /** How long it takes at most until a disk that is away is looked at again. */
 const LONGEST_ROUND_MS = 20_000;
-/** Many places are mostly asked about at once. */
-const RECOGNIZED_FOR_MS = 50;
+/** So long it is remembered where the disks are, since many paths mostly come at once. */
+const KNOWN_FOR_MS = 50;
 
 export interface AwayDisks {
   /**
@@ -39,15 +39,22 @@ export function createAwayDisks(
   const looks = new Map<string, Promise<void>>();
   const events = new Emitter<{ there: (holds: (path: string) => boolean) => void }>();
   let isOther: IsOtherDisk = () => false;
-  let recognizedAt = Number.NEGATIVE_INFINITY;
+  const plain = new Set<string>();
+  let knownSince = Number.NEGATIVE_INFINITY;
   let allowLooks = () => {};
 
-  const findDisk = (path: string) => findOtherDisk(path, (folder) => away.has(folder) || isOther(folder));
+  function findDisk(path: string): string | undefined {
+    if (performance.now() - knownSince > KNOWN_FOR_MS) {
+      isOther = recognize();
+      plain.clear();
+      knownSince = performance.now();
+      for (const disk of there) if (!isOther(disk)) there.delete(disk);
+    }
+    return findOtherDisk(path, (folder) => away.has(folder) || isOther(folder), plain);
+  }
 
   function isAway(path: string): boolean {
-    if (away.size === 0) return false;
-    const disk = findDisk(path);
-    return disk !== undefined && away.has(disk);
+    return away.size > 0 && away.has(findDisk(path) ?? "");
   }
 
   function noteThere(disk: string): void {
@@ -79,18 +86,9 @@ export function createAwayDisks(
     noteThere(disk);
   }
 
-  function recognizeAgain(): void {
-    if (performance.now() - recognizedAt < RECOGNIZED_FOR_MS) return;
-    isOther = recognize();
-    recognizedAt = performance.now();
-    for (const disk of there) if (!isOther(disk)) there.delete(disk);
-  }
-
   return {
     async ask(paths) {
-      recognizeAgain();
-      const plain = new Set<string>();
-      const disks = new Set(paths.flatMap((path) => findOtherDisk(path, isOther, plain) ?? []));
+      const disks = new Set(paths.flatMap((path) => findDisk(path) ?? []));
       await Promise.all(
         [...disks].map((disk) => {
           const hasten = away.get(disk);

@@ -14,32 +14,32 @@ const MOST_LINKS = 40;
 
 /**
  * The root of the other disk to which the path leads, also through links. Undefined on the disk with the data. `plain`
- * collects folders that are no links, for several paths in a row.
+ * collects what is no link, for several paths in a row.
  */
 export function findOtherDisk(
   path: string,
   isOtherDisk: IsOtherDisk,
   plain: Set<string> = new Set(),
+  linksLeft = MOST_LINKS,
 ): string | undefined {
   const whole = resolve(path);
   let place = parse(whole).root;
-  let names = namesIn(whole);
-  for (let links = 0; links < MOST_LINKS; ) {
-    if (isOtherDisk(place)) return findInnermost(place, names, isOtherDisk);
-    const name = names.shift();
-    if (name === undefined) return undefined;
+  const names = whole.slice(place.length).split(sep).filter(Boolean);
+  if (isOtherDisk(place)) return findInnermost(place, names, isOtherDisk);
+  for (const [index, name] of names.entries()) {
     // Faster than `join`: a page may ask about a thousand files.
     const next = place.endsWith(sep) ? place + name : place + sep + name;
-    const target = plain.has(next) || isOtherDisk(next) ? undefined : targetOf(next);
-    if (target === undefined) {
+    if (!plain.has(next)) {
+      const rest = names.slice(index + 1);
+      if (isOtherDisk(next)) return findInnermost(next, rest, isOtherDisk);
+      const target = targetOf(next);
+      if (target !== undefined) {
+        const led = join(resolve(place, target), ...rest);
+        return linksLeft > 0 ? findOtherDisk(led, isOtherDisk, plain, linksLeft - 1) : undefined;
+      }
       plain.add(next);
-      place = next;
-      continue;
     }
-    links += 1;
-    const full = resolve(place, target);
-    place = parse(full).root;
-    names = [...namesIn(full), ...names];
+    place = next;
   }
   return undefined;
 }
@@ -49,8 +49,6 @@ function findInnermost(disk: string, names: readonly string[], isOtherDisk: IsOt
   const folders = names.map((_name, index) => join(disk, ...names.slice(0, index + 1)));
   return folders.findLast(isOtherDisk) ?? disk;
 }
-
-const namesIn = (path: string) => path.slice(parse(path).root.length).split(sep).filter(Boolean);
 
 function targetOf(path: string): string | undefined {
   try {
