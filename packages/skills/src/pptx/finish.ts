@@ -31,11 +31,18 @@ export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {
   return file.save();
 }
 
-/** Lines must say how they are grouped and have no looks of bars, and a chart may name no axis that it doesn't have. */
+/**
+ * Lines must say how they are grouped, have no looks of bars, and name their points before the labels. A chart may name no
+ * axis that it doesn't have.
+ */
 function mendChart(chart: Document): void {
   for (const lines of descendants(chart, "c:lineChart")) {
     if (!child(lines, "c:grouping")) insert(lines, create(lines, "c:grouping", { val: "standard" }), lines.firstChild);
     for (const look of descendants(lines, "c:invertIfNegative")) remove(look);
+    for (const series of childElements(lines, "c:ser")) {
+      const [marker, labels] = [child(series, "c:marker"), child(series, "c:dLbls")];
+      if (marker && labels) insert(series, marker, labels);
+    }
   }
   const axes = new Set(descendants(chart, "c:crossAx").map((axis) => attribute(axis, "val")));
   for (const axis of descendants(chart, "c:axId")) if (!axes.has(attribute(axis, "val"))) remove(axis);

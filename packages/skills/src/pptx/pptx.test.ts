@@ -82,6 +82,10 @@ test("a draft becomes a whole deck", () => {
   expect(looks.filter((look) => look.previousSibling)).toEqual([]);
 });
 
+test.each(["柱状图", "条形图", "折线图", "饼图"])("a new deck with a %s is whole", async (kind) => {
+  expectWhole((await makeDeck(`# 门店\n\n\`\`\`chart ${kind}\n门店,额\n江边,2\n站前,1\n\`\`\``, "-")).bytes);
+});
+
 test("in a chart with horizontal bars, the scale is at the bottom and the first bar at the top", async () => {
   const { bytes } = await makeDeck("# 门店\n\n```chart 条形图\n门店,额\n江边,2\n站前,1\n```", "-");
   const { file } = openDeck(bytes);
