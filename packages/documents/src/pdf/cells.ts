@@ -75,18 +75,16 @@ export function findTables(
 
 /** Some tables have lines between their columns only, or around some of their cells. Then most numbers share a frame. */
 function hasRows(cells: readonly FramedCell[]): boolean {
-  const edge = Math.min(
-    ...cells.flatMap(({ box, pieces }) =>
-      pieces.flatMap(({ transform, width }) => [transform[4]! - box.left, box.right - transform[4]! - width]),
-    ),
+  const edges = cells.flatMap(({ box, pieces }) =>
+    pieces.flatMap(({ transform: [, , , , left = 0], width }) => [left - box.left, box.right - left - width]),
   );
   const counts = cells.map(({ box, pieces }) => {
-    const space = box.right - box.left - 2 * Math.max(edge, 0);
-    // A long number may go on in the next line.
-    const isBroken = (figure: TextPiece, next: TextPiece | undefined) =>
-      next !== undefined && figure.width + next.width / next.str.length > space;
     const figures = pieces.filter(({ str }) => isFigure(str));
-    return figures.filter((figure, index) => !isBroken(figure, figures[index + 1])).length;
+    const [first, next, ...others] = figures;
+    // A long number may go on in the next line, where its cell has no more space.
+    const space = box.right - box.left - 2 * Math.max(Math.min(...edges), 0);
+    const isBroken = next && others.length === 0 && first!.width + next.width / next.str.length > space;
+    return isBroken ? 1 : figures.length;
   });
   const alone = counts.filter((count) => count === 1).length;
   return alone >= counts.reduce((sum, count) => sum + count, 0) - alone;

@@ -62,8 +62,10 @@ function placeByHeight(lines: readonly Line[]): Line[] {
   const isHead = rows.length > 0 && rows.length < late.length && findBeside(late, rows).length === 0;
   if (isHead) return [...lines.slice(0, end), ...placeByHeight(late)];
   const isTable = rows.filter(({ cells }) => cells.length > 1).length > 1;
-  const isSorted = rows.every(({ y }, index) => index === 0 || y < rows[index - 1]!.y);
-  if (!isTable || isColumn(late, rows) || (late[0] ? isNextCell(late[0], rows) : isSorted)) return [...lines];
+  // The first line that stands further up again.
+  const jump = rows.findIndex(({ y }, index) => index > 0 && y >= rows[index - 1]!.y);
+  const [next, before] = jump < 0 ? [late[0], rows] : [rows[jump]!.cells[0], rows.slice(0, jump)];
+  if (!isTable || !next || isColumn(late, rows) || isNextCell(next, before)) return [...lines];
   // Rows that consist of late cells only are found first.
   rows.push(...findLateRows(arrange(late, rows)));
   const placed = arrange(late, rows);

@@ -103,9 +103,13 @@ function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []):
   return shown.join("\n").replace(/^\s*\n|\s+$/g, "");
 }
 
-function joinPieces(pieces: readonly TextPiece[], isCell: (left: number, line: Line) => boolean = () => false): Line[] {
+function joinPieces(
+  pieces: readonly TextPiece[],
+  isCell: (piece: TextPiece, before: Line) => boolean = () => false,
+): Line[] {
   const lines: Line[] = [];
-  for (const { str, width, transform, figures } of pieces) {
+  for (const piece of pieces) {
+    const { str, width, transform, figures } = piece;
     if (!str.trim()) continue;
     const [, , slant = 0, height = 0, left = 0, y = 0] = transform;
     const size = Math.hypot(slant, height) || 10;
@@ -116,7 +120,7 @@ function joinPieces(pieces: readonly TextPiece[], isCell: (left: number, line: L
     // What follows exactly or in smaller letters belongs to the same text.
     const isSmaller = size < (last?.size ?? 0) * 0.9;
     const isSameText = Math.abs(gap) < size * (isSmaller ? GAP.word : GAP.same);
-    if (isBeside && gap > -size && gap <= size * GAP.cell && (isSameText || !isCell(left, last))) {
+    if (isBeside && gap > -size && gap <= size * GAP.cell && (isSameText || !isCell(piece, last))) {
       const isWord = gap > size * GAP.word;
       last.text += (isWord ? " " : "") + str;
       last.right = left + width;
@@ -139,12 +143,12 @@ function partPieces(pieces: readonly TextPiece[]): Line[] {
     for (const { left } of second && isFigure(first!.text) ? [first!, second] : [first!])
       starts.set(placeOf(left), [...(starts.get(placeOf(left)) ?? []), y]);
   }
-  return joinPieces(pieces, (left, { text, y, size }) => {
-    const near = [-1, 0, 1].flatMap((step) => starts.get(placeOf(left) + step) ?? []);
+  return joinPieces(pieces, ({ str, transform }, { text, y, size }) => {
+    const near = [-1, 0, 1].flatMap((step) => starts.get(placeOf(transform[4]!) + step) ?? []);
     const others = near.filter(
       (other) => Math.abs(other - y) > size * 0.5 && Math.abs(other - y) < size * FURTHEST_START,
     );
-    return others.length >= FEWEST_STARTS && !LIST_MARK.test(text);
+    return others.length >= FEWEST_STARTS && (isFigure(str) || !LIST_MARK.test(text));
   });
 }
 
