@@ -1,6 +1,7 @@
 import { openDocument } from "@velmora/documents/word/document.ts";
 import { expect, test } from "vitest";
 import { wordParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
+import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { readDocument } from "./read.ts";
 
@@ -36,6 +37,7 @@ function change(body: string, operations: WordOperation[]) {
   const document = openDocument(zipOf(wordParts(body)));
   changeDocument(document, operations);
   const bytes = document.file.save();
+  expectWhole(bytes);
   const shown = readDocument(openDocument(bytes), "a.docx");
   return { lines: shown.split("\n").slice(2), xml: document.file.text(document.file.main) };
 }
