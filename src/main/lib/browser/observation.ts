@@ -84,9 +84,9 @@ export async function find(browser: Browser, sessionId: string, query: BrowserQu
     const all = collectElements(await readPage(operation), { isEachTextApart: true });
     const matches = all.filter((element) => (!role || element.role === role) && hasName(element.name.toLowerCase()));
     // A text that was looked for may be there to be clicked.
-    const found = matches.map((element) => ({ ...element, isControl: true }));
-    const shown = showElements(tab, found.slice(0, maxResults), found, { areFound: true });
-    const observation = describePage(tab, shown, found.length - shown.length);
+    for (const element of matches) element.isControl = true;
+    const shown = showElements(tab, matches.slice(0, maxResults), all, { areFound: true });
+    const observation = describePage(tab, shown, matches.length - shown.length);
     trace(tab, "find", `语义定位到 ${matches.length} 个元素`);
     return observation;
   });
@@ -143,8 +143,9 @@ function showElements(
     // Pages use an element again for another row. The old reference must not lead there.
     const ref = known[index]?.ref ?? (isControl ? `r${tab.generation}-${++tab.refCount}` : undefined);
     if (ref) tab.refs.set(ref, describeReference(element));
-    const { in: _, ...content } = described[index]!;
-    const text = JSON.stringify(content);
+    const { in: row, ...content } = described[index]!;
+    // Another text of the same row says nothing new, but that there are several rows by now does.
+    const text = JSON.stringify([content, row !== undefined]);
     const isPart = areFound && role === "text";
     if (!isPart && known[index]?.text !== text) tab.shown.set(keyOf(node), { ref, place: placeOf(node), name, text });
     return { ...(ref && { ref }), ...described[index] };
