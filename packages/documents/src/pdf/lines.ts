@@ -165,7 +165,9 @@ function joinLines(lines: readonly Line[]): Block[] {
   const blocks: Block[] = [];
   for (const line of lines) {
     const last = blocks.at(-1)?.at(-1);
-    if (last && isNextLine(line, last)) blocks.at(-1)!.push(line);
+    // Words below an amount begin another row.
+    const isRow = last && isFigure(last.text) && !isFigure(line.text) && line.left < last.left;
+    if (last && !isRow && isNextLine(line, last)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
   return blocks;
