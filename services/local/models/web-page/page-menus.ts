@@ -7,7 +7,8 @@ const NAMES = /(?:^|[-_\s])(?:nav|navbar|menu|breadcrumbs?|crumbs?|tabbar|toolba
 const PEOPLE = /author|byline|writer|editor|creator|(?<!re)source|meta(?!l)/i;
 const PEOPLE_TEXT = /^\s*(?:作者|记者|编辑|来源|by\b)/i;
 /** Where the visitor is, and whom the page can be sent to. */
-const PLACE_TEXT = /^\s*(?:.{0,4}位置|分享(?:到|至)?|you are here|share(?: this| on)?)\s*[：:]/i;
+const PLACE_TEXT =
+  /^\s*(?:(?:您|你|现在|当前|目前|所在).{0,3}位置|分享(?:到|至)?|you are here|share(?: this| on)?)\s*[：:]/i;
 const SHORT_TEXT = 40;
 /** What changes how the page looks, or sends it to other people. */
 const SCRIPT = /^javascript:(?!\s*(?:void|;|$))/i;
@@ -56,9 +57,11 @@ function isMenuElement(element: PageElement): boolean {
 function isMenu(parts: readonly PagePart[], signs: string): boolean {
   const amount = amountOf(parts);
   const { text, links, linkCount, article, hasFile } = amount;
-  if (article > 0 || hasFile || linkCount === 0 || PEOPLE.test(signs)) return false;
+  const isNamed = NAMES.test(signs);
+  // On a short page, all of it may count as the article.
+  if ((article > 0 && !isNamed) || hasFile || linkCount === 0 || PEOPLE.test(signs)) return false;
   if (text - links < SHORT_TEXT && PLACE_TEXT.test(parts.map(textOf).join(""))) return true;
-  return hasShortLinks(amount, NAMES.test(signs)) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
+  return hasShortLinks(amount, isNamed) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
 }
 
 function hasShortLinks({ text, links, longLinks, linkCount }: Amount, isNamed: boolean): boolean {

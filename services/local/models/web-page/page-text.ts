@@ -40,7 +40,7 @@ export function readPageText({ html, url }: WebPage): string {
     title && `# ${title}`,
     published && !isPublishedIn(text, published) && `发布时间：${published}`,
     text,
-    explainShort(text.replace(ADDRESSES, "").length, root, hints, { url, base }),
+    explainShort(text, root, hints, { url, base }),
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -50,12 +50,13 @@ export function readPageText({ html, url }: WebPage): string {
 const [FEW_CHARACTERS, HARDLY_ANY] = [200, 50];
 
 /** Says why a page has hardly any text. */
-function explainShort(length: number, root: PageElement, hints: PageHints, place: PagePlace): string {
+function explainShort(text: string, root: PageElement, hints: PageHints, place: PagePlace): string {
+  const { length } = text.replace(ADDRESSES, "");
   if (length >= FEW_CHARACTERS) return "";
   const target = shownAddress(hints.refresh ?? (length < HARDLY_ANY ? hints.forward : undefined) ?? "", place);
   if (target && target !== place.url) return `[这个网页只转到另一个网址：${target}]`;
   const frame = findElement(root, ({ name, address }) => name === "iframe" && address !== undefined);
-  if (frame) return `[这个网页的内容在内嵌的页面里：${frame.address}]`;
+  if (frame && !text.includes(`(${frame.address})`)) return `[这个网页的内容在内嵌的页面里：${frame.address}]`;
   const isToBeFilled = ({ name, attributes, parts }: PageElement) =>
     name === "div" && attributes.id !== undefined && !parts.some((part) => textOf(part).trim());
   if (!hints.hasScripts || !(length === 0 || hints.asksForScripts || findElement(root, isToBeFilled))) return "";

@@ -145,7 +145,7 @@ function makeElement(name: string, attributes: PageElement["attributes"], parent
     hasText: false,
     place: BLOCKS.has(name) ? "block" : APART.has(name) ? "apart" : "inline",
     isRow: false,
-    keepsSpaces: parent?.keepsSpaces ?? false,
+    keepsSpaces: name === "textarea" || (parent?.keepsSpaces ?? false),
     isArticle: false,
   };
 }
@@ -157,6 +157,9 @@ const isInCode = ({ name, parent }: PageElement) =>
 function isHidden({ name, attributes, classes }: PageElement): boolean {
   if (classes.includes("mw-editsection")) return true;
   if (attributes.hidden !== undefined || (name === "dialog" && attributes.open === undefined)) return true;
+  // These only count visitors.
+  if (SOURCES.has(name) && [attributes.width, attributes.height].some((size) => /^[01](?:px)?$/.test(size ?? "")))
+    return true;
   // Pictures of formulas are hidden from readers that speak, which get the formula.
   return attributes["aria-hidden"] === "true" && name !== "img";
 }
