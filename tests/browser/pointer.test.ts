@@ -65,6 +65,12 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
     hits: "勾选",
   },
   {
+    title: "a field that lies behind the box around it",
+    page: `<div ${hit("打开列表")} style="width: 300px">紧急 ${button("移除")} <input role=combobox aria-label=标签 style="position: relative; z-index: -1"></div>`,
+    name: "标签",
+    hits: "打开列表",
+  },
+  {
     title: "a button that moves down when the field before it is left",
     page: `<input autofocus onblur="error.hidden = false"><p id=error hidden>请填写电话</p><div>${button("提交")}</div>`,
     name: "提交",

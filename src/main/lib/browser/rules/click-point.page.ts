@@ -110,6 +110,8 @@ export async function findClickPoint(
     return hit;
   }
 
+  const middleOf = ({ left, top, right, bottom }: Piece): Point => ({ x: (left + right) / 2, y: (top + bottom) / 2 });
+
   function judge(hit: Element | null, goal: Element): number {
     const text = goal.textContent?.trim() ?? "";
     // The cross that closes a tab is often a mere icon.
@@ -147,9 +149,11 @@ export async function findClickPoint(
     }
     const isLarge = ({ left, top, right, bottom }: Piece) => Math.min(right - left, bottom - top) >= STAND_IN.minSize;
     const isOther = (inner: Element) => !node.contains(inner) && isControl(inner) && inner.checkVisibility();
+    // Then the box around it gets the clicks, whatever else is in it.
+    const isBehind = own.some((piece) => isLarge(piece) && hitAt(middleOf(piece))?.contains(node));
     for (let box = around(node); box; box = around(box)) {
       const isTall = box.getBoundingClientRect().height >= STAND_IN.maxHeight;
-      if (isTall || [...box.querySelectorAll("*")].some(isOther)) return null;
+      if (isTall || (!isBehind && [...box.querySelectorAll("*")].some(isOther))) return null;
       const point = choose(own.some(isLarge) ? own : piecesOf(box), box);
       if (point) return point;
     }
@@ -197,7 +201,5 @@ export async function findClickPoint(
   const point = choose(own, element, isAnyPart ? OTHER_CONTROL : ICON) ?? (hasStandIn && chooseStandIn(element, own));
   if (point) return { point };
   const [piece] = own;
-  return piece
-    ? explain({ x: (piece.left + piece.right) / 2, y: (piece.top + piece.bottom) / 2 })
-    : { obstacle: "outside" };
+  return piece ? explain(middleOf(piece)) : { obstacle: "outside" };
 }
