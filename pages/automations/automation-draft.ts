@@ -2,9 +2,12 @@
 // the core.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { AutomationScheduleType, UpdateAutomationInput } from "@velmora/shared/types/automation.ts";
+import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts";
 import type { AutomationDraft } from "../state/automations.ts";
 
 const HOUR_MS = 3_600_000;
+
+export type AutomationTexts = Pick<AutomationDraft, "name" | "prompt">;
 
 export function hasAutomationContent({ name, prompt }: AutomationDraft): boolean {
   return Boolean(name.trim() && prompt.trim());
@@ -16,11 +19,18 @@ export function listMissingAutomationFields(task: Partial<AutomationDraft>): str
   return Object.entries(fields).flatMap(([label, value]) => (value ? [] : [label]));
 }
 
-/**
- * Returns the draft as it is stored: texts are trimmed, and the task is switched off while a required field is missing.
- */
+/** A stored task can't be without its texts, so it keeps those in whose place the form has nothing. */
+export function withStoredTexts(draft: AutomationDraft, stored: AutomationTexts | undefined): AutomationDraft {
+  return {
+    ...draft,
+    name: draft.name.trim() ? draft.name : (stored?.name ?? ""),
+    prompt: draft.prompt.trim() ? draft.prompt : (stored?.prompt ?? ""),
+  };
+}
+
+/** Returns the draft as it is stored: texts are trimmed, and the task is switched off while it can't run. */
 export function prepareAutomationDraft(draft: AutomationDraft): AutomationDraft {
-  const active = draft.active && listMissingAutomationFields(draft).length === 0;
+  const active = draft.active && isAutomationRunnable(draft);
   return { ...draft, name: draft.name.trim(), prompt: draft.prompt.trim(), active };
 }
 

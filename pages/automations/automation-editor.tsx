@@ -9,6 +9,7 @@ import { currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { activeSessionIdAtom } from "../state/tabs.ts";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
+import { MessageLine } from "../ui/message-lines.tsx";
 import { TextArea } from "../ui/text-field.tsx";
 import { RunHistory, RunOnceButton } from "./automation-runs.tsx";
 import { AutomationSettings } from "./automation-settings.tsx";
@@ -29,6 +30,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
   const store = useStore();
   const { value: draft, status } = useSyncExternalStore(form.text.subscribe, form.text.getState);
   const task = useAtomValue(automationsAtom).find(({ id }) => id === draft.id);
+  const isEmptied = task !== undefined && draft.prompt.trim() === "";
   const close = () => store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
   useEffect(() => form.followTasks(), [form]);
   useEffect(
@@ -47,7 +49,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
               定时任务
             </Button>
             <TaskName form={form} storedName={task?.name} />
-            <AutosaveStatusBadge status={status} />
+            <AutosaveStatusBadge status={status} isEmptied={isEmptied} />
           </header>
           <h2 className="font-medium text-sm">任务编写</h2>
           <div className="@max-3xl:order-1 shrink-0 overflow-y-auto rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
@@ -62,6 +64,13 @@ function OpenEditor({ form }: { form: TaskForm }) {
             onChange={({ target }) => form.write(target.value)}
             onBlur={() => void form.save()}
           />
+          {isEmptied && (
+            <MessageLine tone="warning">
+              {task.active
+                ? "任务还在启用中，会照原来的描述运行。不想让它运行，请关闭“启用”。"
+                : "任务保留着原来的描述。"}
+            </MessageLine>
+          )}
         </div>
         <aside
           aria-label="配置"

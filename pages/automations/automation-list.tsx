@@ -1,5 +1,5 @@
 // The list of all scheduled tasks, grouped by state, with buttons to run, pause, edit and delete them.
-import type { Automation } from "@velmora/shared/types/automation.ts";
+import type { AutomationView } from "@velmora/shared/types/automation.ts";
 import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts";
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { useAtomValue, useStore } from "jotai";
@@ -21,10 +21,8 @@ import { EmptyState } from "../ui/empty-state.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { PageFrame, PageHeader } from "../ui/page-frame.tsx";
 import {
-  failedRunOf,
   formatAutomationStatus,
   formatScheduleText,
-  isCompleted,
   nextAutomationName,
   startsWhenEnabled,
 } from "./automation-texts.ts";
@@ -35,17 +33,17 @@ const PROMPT_LENGTH = 60;
 const HOW_TO_BEGIN =
   "定时任务可以让 AI 周期性地执行某项任务，如每天总结新邮件、每小时检查 GitHub 仓库等。也可以在对话中说「以后每天 9 点汇总新邮件」，让Velmora创建。单纯的提醒也可以，但电脑关着时不会响，要紧的事请用日历。";
 
-const GROUPS: Record<string, (automation: Automation) => boolean> = {
-  启用中: ({ active }) => active,
-  未启用: (task) => !task.active && !isCompleted(task),
-  已完成: isCompleted,
+const GROUPS: Record<string, (automation: AutomationView) => boolean> = {
+  启用中: ({ state }) => state === "planned",
+  未启用: ({ state }) => state !== "planned" && state !== "completed",
+  已完成: ({ state }) => state === "completed",
 };
 
 export function AutomationList() {
   const store = useStore();
   const automations = useAtomValue(automationsAtom);
   // The task is kept after the dialog has closed, because its name is still shown while the dialog fades out.
-  const [deletion, setDeletion] = useState<{ open: boolean; task?: Automation }>({ open: false });
+  const [deletion, setDeletion] = useState<{ open: boolean; task?: AutomationView }>({ open: false });
   const closeQuestion = () => setDeletion({ ...deletion, open: false });
   const create = () => {
     const draft = { ...createDefaultAutomationDraft(), name: nextAutomationName(automations) };
@@ -86,8 +84,8 @@ export function AutomationList() {
 
 interface GroupProps {
   title: string;
-  tasks: Automation[];
-  onDelete(task: Automation): void;
+  tasks: AutomationView[];
+  onDelete(task: AutomationView): void;
 }
 
 function AutomationGroup({ title, tasks, onDelete }: GroupProps) {
@@ -104,10 +102,11 @@ function AutomationGroup({ title, tasks, onDelete }: GroupProps) {
   );
 }
 
-function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void }) {
+function AutomationRow({ task, onDelete }: { task: AutomationView; onDelete(): void }) {
   const store = useStore();
-  const { name, prompt, active } = task;
-  const failed = failedRunOf(task);
+  const { name, prompt, active, state, runHistory } = task;
+  const hasFailed = state === "failed" || state === "interrupted";
+  const failedSession = hasFailed && runHistory.find(({ status }) => status === "error")?.sessionId;
   const onHover = "opacity-0 focus-visible:opacity-100 group-hover:opacity-100";
   return (
     <li className="group relative transition-colors hover:bg-hover/50">
@@ -116,7 +115,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
         onClick={() => store.set(editAutomationAtom, task)}
         className={classNames(
           "flex w-full flex-col gap-1.5 py-3 pl-4 text-left -outline-offset-2",
-          failed ? "pr-38" : "pr-30",
+          hasFailed ? "pr-38" : "pr-30",
         )}
       >
         <span className="flex w-full items-baseline gap-3">
@@ -126,7 +125,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
         <span className="flex flex-wrap items-center gap-x-1.5 text-ink-soft text-xs tabular-nums">
           <Clock aria-hidden className="size-3.5" />
           {formatScheduleText(task)}
-          <span className={classNames("ml-3", active && "text-accent", failed && "text-danger")}>
+          <span className={classNames("ml-3", active && "text-accent", hasFailed && "text-danger")}>
             {formatAutomationStatus(task)}
           </span>
         </span>
@@ -140,12 +139,12 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
           onClick={() => runNow(store, task)}
         />
         <IconButton label={`删除 ${name}`} title="删除任务" icon={Trash2} className={onHover} onClick={onDelete} />
-        {failed?.sessionId && (
+        {failedSession && (
           <IconButton
             label={`打开 ${name} 的工作`}
             title="打开这次工作"
             icon={SquareArrowOutUpRight}
-            onClick={() => store.set(openRememberedSessionAtom, failed.sessionId)}
+            onClick={() => store.set(openRememberedSessionAtom, failedSession)}
           />
         )}
         <IconButton
@@ -166,7 +165,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
 }
 
 /** Returns whether the task can run. If not, opens the editor for it. */
-function isReady(store: Store, task: Automation): boolean {
+function isReady(store: Store, task: AutomationView): boolean {
   if (isAutomationRunnable(task)) return true;
   toast.error("请先为该任务配置模型与项目");
   store.set(editAutomationAtom, task);
@@ -178,12 +177,12 @@ const reportFailure = (what: string, notice: string) => (error: unknown) => {
   toast.error(notice);
 };
 
-function runNow(store: Store, task: Automation): void {
+function runNow(store: Store, task: AutomationView): void {
   if (!isReady(store, task)) return;
   runTaskNow(`已开始运行「${task.name}」`, async () => task.id).catch(reportFailure("立即运行失败", "运行失败"));
 }
 
-function toggle(store: Store, task: Automation): void {
+function toggle(store: Store, task: AutomationView): void {
   if (!task.active && !isReady(store, task)) return;
   pageBridge
     .toggleAutomation(task.id, !task.active)
@@ -193,7 +192,7 @@ function toggle(store: Store, task: Automation): void {
     );
 }
 
-function remove(task: Automation): void {
+function remove(task: AutomationView): void {
   pageBridge
     .deleteAutomation(task.id)
     .then(() => toast.success("已删除", noteOnRun(task)), reportFailure("删除失败", "任务没能删除，请再试一次"));

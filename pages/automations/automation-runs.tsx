@@ -1,5 +1,5 @@
 // The runs of a task in its editor: a summary, the history, and the button to run it now.
-import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
+import type { AutomationRun, AutomationView } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime } from "@velmora/shared/utils/automation-rules.ts";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -9,7 +9,7 @@ import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
-import { describeNextRun, describePause, isCompleted, startsWhenEnabled } from "./automation-texts.ts";
+import { describePlan, startsWhenEnabled } from "./automation-texts.ts";
 import { runTaskNow } from "./run-now.ts";
 import type { TaskForm } from "./task-form.ts";
 
@@ -23,13 +23,12 @@ const STATUSES = {
 /** Stopped by the person, cut off, or without a network: the task itself hasn't failed. */
 const EXCUSED = { word: "中断", tone: "text-ink-soft" };
 
-export function RunFacts({ task }: { task: Automation }) {
-  const { active, lastRunAt, runCount = 0 } = task;
-  const isDone = isCompleted(task);
+export function RunFacts({ task }: { task: AutomationView }) {
+  const { state, lastRunAt, runCount = 0 } = task;
   const limit = task.scheduleType === "once" ? 1 : task.maxRuns;
   const facts = {
     上次运行: formatAutomationTime(lastRunAt),
-    下次运行: isDone ? "已完成" : active ? describeNextRun(task) : describePause(task),
+    下次运行: describePlan(task),
     ...((limit || runCount > 0) && {
       [limit ? "本轮已执行" : "已执行"]: limit ? `${runCount} / ${limit} 次` : `${runCount} 次`,
     }),
@@ -42,7 +41,7 @@ export function RunFacts({ task }: { task: Automation }) {
           {value}
         </p>
       ))}
-      {isDone && (
+      {state === "completed" && (
         <p className="flex items-center gap-1.5 text-done">
           <CircleCheck aria-hidden className="size-3.5" />
           任务已完成（{startsWhenEnabled(task) ? "重新启用会马上再跑一次" : "重新启用可再跑一轮"}）

@@ -1,5 +1,5 @@
 // All settings of a scheduled task except its name and its text.
-import type { Automation } from "@velmora/shared/types/automation.ts";
+import type { AutomationView } from "@velmora/shared/types/automation.ts";
 import { useAtomValue, useStore } from "jotai";
 import { DefaultModelPicker } from "../chat/default-model-picker.tsx";
 import { mainViewAtom, skillsTabAtom } from "../state/navigation.ts";
@@ -9,7 +9,7 @@ import { Choice } from "../ui/choice.tsx";
 import { Field } from "../ui/field.tsx";
 import { Note } from "../ui/note.tsx";
 import { ProjectRootBadge } from "../ui/project-root-badge.tsx";
-import { listMissingAutomationFields } from "./automation-draft.ts";
+import { listMissingAutomationFields, withStoredTexts } from "./automation-draft.ts";
 import { RunFacts } from "./automation-runs.tsx";
 import { startsWhenEnabled } from "./automation-texts.ts";
 import { FeishuDelivery } from "./feishu-delivery.tsx";
@@ -18,9 +18,9 @@ import { ScheduleFields } from "./schedule-fields.tsx";
 import type { TaskForm } from "./task-form.ts";
 
 /** `task` is undefined until the form has been saved for the first time. */
-export function AutomationSettings({ form, task }: { form: TaskForm; task: Automation | undefined }) {
+export function AutomationSettings({ form, task }: { form: TaskForm; task: AutomationView | undefined }) {
   const { active, channelId, modelId } = form.draft;
-  const missing = listMissingAutomationFields(form.draft);
+  const missing = listMissingAutomationFields(withStoredTexts(form.draft, task));
   const isComplete = missing.length === 0;
   const whenComplete = active ? "后会自动启用" : "后方可启用";
   const effect = startsWhenEnabled(form.draft) ? "时间已过，打开会马上运行一次" : "关闭后任务暂停调度";

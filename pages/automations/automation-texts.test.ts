@@ -1,5 +1,6 @@
 import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
 import { expect, test } from "vitest";
+import { stateOf } from "../../src/main/lib/automations/automation-store.ts";
 import { formatAutomationStatus, formatScheduleText, startsWhenEnabled } from "./automation-texts.ts";
 
 test.each<[Partial<Automation>, string]>([
@@ -13,6 +14,11 @@ test.each<[Partial<Automation>, string]>([
   expect(formatScheduleText(schedule as Automation)).toBe(text);
 });
 
+function statusOf(fields: Partial<Automation>): string {
+  const task = { runHistory: [], ...fields } as unknown as Automation;
+  return formatAutomationStatus({ ...task, state: stateOf(task) });
+}
+
 const LATER = new Date(2100, 1, 2, 5).getTime();
 test.each<[Partial<Automation>, string]>([
   [{ nextRunAt: LATER }, "下次 2100/02/02 05:00"],
@@ -20,7 +26,7 @@ test.each<[Partial<Automation>, string]>([
   [{ nextRunAt: 1, openRun: { runAt: 1, sessionId: "s" } }, "正在运行"],
   [{ nextRunAt: LATER, openRun: { runAt: 1, sessionId: "s", isTrial: true } }, "正在运行 · 下次 2100/02/02 05:00"],
 ])("of a task with %j, the list says: %s", (times, text) => {
-  expect(formatAutomationStatus({ active: true, ...times } as Automation)).toBe(text);
+  expect(statusOf({ active: true, ...times })).toBe(text);
 });
 
 test.each([
@@ -40,5 +46,5 @@ test.each<[Partial<AutomationRun>, string]>([
   // Older versions have stored that a failed one is completed, too.
   const task = { scheduleType: "once", channelId: "c", workspaceId: "w", prompt: "p", name: "n", completedAt: 1 };
   const runHistory = [skipped, { runAt: 1, sessionId: "s", ...run }];
-  expect(formatAutomationStatus({ ...task, runCount: 1, runHistory } as Automation)).toBe(status);
+  expect(statusOf({ ...task, runCount: 1, runHistory } as Automation)).toBe(status);
 });

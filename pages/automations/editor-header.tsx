@@ -72,11 +72,12 @@ const BADGES: Record<SaveStatus, [mark: ReactNode, text: string] | undefined> = 
   error: [<TriangleAlert key="mark" className="size-3.5" />, "保存失败"],
 };
 
-export function AutosaveStatusBadge({ status }: { status: SaveStatus }) {
-  const tone = status === "error" ? "text-danger" : "text-ink-soft";
+/** `isEmptied` is true for a stored task whose text was deleted in the form. It keeps that text, and all else is saved. */
+export function AutosaveStatusBadge({ status, isEmptied }: { status: SaveStatus; isEmptied: boolean }) {
+  const tone = status === "error" || isEmptied ? "text-danger" : "text-ink-soft";
   return (
     <span role="status" className={classNames("flex shrink-0 items-center gap-1.5 text-xs", tone)}>
-      {BADGES[status]}
+      {isEmptied && status !== "saving" ? "描述是空的，没有保存" : BADGES[status]}
     </span>
   );
 }

@@ -103,6 +103,22 @@ test("changes in the form are saved, and a failed save doesn't lose them", async
   expect(tasks()).toMatchObject([{ scheduleType: "weekly", timeOfDay: "09:00", dayOfWeek: 1, maxRuns: undefined }]);
 });
 
+test("a stored task keeps its text if the form's is emptied, and everything else is saved", async () => {
+  const { core, form, refresh, tasks } = openEditor({ prompt: "旧" });
+  form.write("");
+  form.change({ intervalMinutes: 20 });
+  await form.save();
+  refresh();
+  expect([form.draft.prompt, form.text.isTyped]).toEqual(["", false]);
+  expect(tasks()).toMatchObject([{ prompt: "旧", intervalMinutes: 20, active: true }]);
+  form.change({ active: false });
+  await form.save();
+  expect(tasks()).toMatchObject([{ prompt: "旧", active: false }]);
+  core.store.updateAutomation({ id: form.draft.id!, prompt: "代理写的" });
+  refresh();
+  expect(form.draft.prompt).toBe("代理写的");
+});
+
 test("a text that couldn't be saved is restored when the editor opens again, and is compared with changes by an agent", async () => {
   const { core, store, gate, form, show, hide, refresh, shown, tasks } = openEditor({ prompt: "旧" });
   const { id } = tasks()[0]!;

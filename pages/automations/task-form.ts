@@ -16,11 +16,13 @@ import {
   toAutomationDraft,
 } from "../state/automations.ts";
 import {
+  type AutomationTexts,
   automationDraftFingerprint,
   hasAutomationContent,
   prepareAutomationDraft,
   toAutomationUpdateInput,
   withScheduleType,
+  withStoredTexts,
 } from "./automation-draft.ts";
 
 const AUTOSAVE_MS = 500;
@@ -51,6 +53,8 @@ export class TaskForm {
   readonly openedName: string;
   readonly text: AutoSave<TaskDraft>;
   readonly #store: Store;
+  /** The stored texts in whose place the person has left nothing. */
+  #emptied: Partial<AutomationTexts> = {};
 
   constructor(store: Store, opened: AutomationDraft) {
     this.#store = store;
@@ -68,7 +72,7 @@ export class TaskForm {
       // person asked: all else can be seen and chosen again in a moment.
       merge: ({ read, now, typed }, winner) =>
         mergeTasks({ read: prepareAutomationDraft(read), now: prepareAutomationDraft(now), typed }, winner),
-      isComplete: hasAutomationContent,
+      isComplete: (typed) => typed.id !== undefined || hasAutomationContent(typed),
       keepsIncomplete: ({ prompt }, read) => prompt.trim() !== "" && prompt !== read?.prompt,
       write: (typed, expected) => this.#write(typed, expected),
       load: async () => this.#findStored(),
@@ -119,14 +123,23 @@ export class TaskForm {
     if (kept.sent) keepTyped(placeOf(id), { read: { ...kept.sent, id }, typed: { ...kept.typed, id } });
   }
 
+  /** What the form shows of the stored task: nothing where the person has emptied a text that is still stored. */
   #findStored(id = this.draft.id): AutomationDraft | undefined {
     const task = this.#store.get(automationsAtom).find((each) => each.id === id);
     const draft = task && toAutomationDraft(task);
-    return draft && withScheduleType(draft, draft.scheduleType);
+    if (!draft) return undefined;
+    const { name, prompt } = this.#emptied;
+    const shown = {
+      ...draft,
+      ...(name === draft.name && { name: "" }),
+      ...(prompt === draft.prompt && { prompt: "" }),
+    };
+    return withScheduleType(shown, draft.scheduleType);
   }
 
   async #write(typed: TaskDraft, expected: TaskDraft | undefined): Promise<TaskDraft | false> {
-    const { newId, ...draft } = prepareAutomationDraft(typed) as TaskDraft;
+    const stored = this.#store.get(automationsAtom).find(({ id }) => id === typed.id);
+    const { newId, ...draft } = prepareAutomationDraft(withStoredTexts(typed, stored)) as TaskDraft;
     let task: Automation | undefined;
     if (!expected) {
       task = await pageBridge.createAutomation({ ...draft, id: newId });
@@ -137,6 +150,10 @@ export class TaskForm {
       // The switch is only sent if the person has changed it, because the scheduler may switch the task off at any time.
       task = await pageBridge.updateAutomation(draft.active === now.active ? { ...input, active: undefined } : input);
       if (!task) return false;
+      this.#emptied = {
+        name: typed.name.trim() ? undefined : stored?.name,
+        prompt: typed.prompt.trim() ? undefined : stored?.prompt,
+      };
     }
     return { ...typed, id: task.id };
   }

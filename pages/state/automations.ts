@@ -4,13 +4,13 @@ import {
   AUTOMATION_DEFAULT_SESSION_MODE,
   SCHEDULE_DEFAULTS,
 } from "@velmora/shared/config/automation-defaults.ts";
-import type { Automation, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
+import type { Automation, AutomationView, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { atom } from "jotai";
 
 /** The editable fields of a task. `id` is undefined until the task is stored. */
 export type AutomationDraft = CreateAutomationInput & { id?: string; channelId: string; active: boolean };
 
-export const automationsAtom = atom<Automation[]>([]);
+export const automationsAtom = atom<AutomationView[]>([]);
 
 export const CLOSED_AUTOMATION_EDITOR = { open: false, draft: null } as const;
 /**

@@ -6,6 +6,7 @@ import { isNamedFolder } from "../lib/access/named-folders.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
 import { requestTitle } from "../lib/adapters/models/direct-requests.ts";
 import { bringBackAskingSessions } from "../lib/approvals/put-away-sessions.ts";
+import { stateOf } from "../lib/automations/automation-store.ts";
 import { onBotsChanged } from "../lib/bridges/bot-store.ts";
 import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { listConversations, onConversationsChanged } from "../lib/chat/conversation-index.ts";
@@ -113,7 +114,7 @@ export async function connectServices({
     },
     isLastingTask(id) {
       const task = automations.store.getAutomation(id);
-      return task !== undefined && task.scheduleType !== "once" && task.completedAt === undefined;
+      return task !== undefined && task.scheduleType !== "once" && stateOf(task) !== "completed";
     },
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),

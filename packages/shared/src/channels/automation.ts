@@ -1,9 +1,15 @@
 // Scheduled tasks.
-import type { Automation, AutomationRun, CreateAutomationInput, UpdateAutomationInput } from "../types/automation.ts";
+import type {
+  Automation,
+  AutomationRun,
+  AutomationView,
+  CreateAutomationInput,
+  UpdateAutomationInput,
+} from "../types/automation.ts";
 import { type ByChannel, request } from "./request.ts";
 
 export const AUTOMATION_REQUESTS = {
-  listAutomations: request("automation:list").as<() => Automation[]>(0),
+  listAutomations: request("automation:list").as<() => AutomationView[]>(0),
   createAutomation: request("automation:create").as<(input: CreateAutomationInput) => Automation>(1),
   /** Returns undefined if there is no task with this id. */
   updateAutomation: request("automation:update").as<(input: UpdateAutomationInput) => Automation | undefined>(1),
@@ -19,5 +25,5 @@ export type AutomationRequests = ByChannel<typeof AUTOMATION_REQUESTS>;
 
 export interface AutomationEvents {
   /** Sent with all tasks after each change. */
-  "automation:changed": [automations: Automation[]];
+  "automation:changed": [automations: AutomationView[]];
 }

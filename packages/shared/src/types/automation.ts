@@ -84,6 +84,17 @@ export interface Automation extends AutomationSettings {
   openRun?: Pick<AutomationRun, "runAt" | "sessionId" | "isTrial">;
 }
 
+/**
+ * "planned" is a task that runs at its next time. All others wait for the person: they lack something, were switched off,
+ * have failed too often in a row, or had their only run or their last one.
+ */
+export type AutomationState = "planned" | "incomplete" | "paused" | "failing" | "failed" | "interrupted" | "completed";
+
+/** A task with the state that its store knows it to be in. */
+export interface AutomationView extends Automation {
+  state: AutomationState;
+}
+
 /** If a task with the given id already exists, it is changed. So a repeated request doesn't create a second task. */
 export type CreateAutomationInput = AutomationSettings & { active?: boolean; id?: string };
 

@@ -1,9 +1,14 @@
 // The account's scheduled tasks, and the rules for changing them. Callers must have checked the fields.
 import { randomUUID } from "node:crypto";
-import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
+import {
+  AUTOMATION_DEFAULT_PERMISSION_MODE,
+  AUTOMATION_FAILURES_TO_PAUSE,
+} from "@velmora/shared/config/automation-defaults.ts";
 import type {
   Automation,
   AutomationRun,
+  AutomationState,
+  AutomationView,
   CreateAutomationInput,
   UpdateAutomationInput,
 } from "@velmora/shared/types/automation.ts";
@@ -45,8 +50,11 @@ export class AutomationStore {
   }
 
   /** Oldest first. */
-  listAutomations(): Automation[] {
-    return this.#file.read().toSorted((one, other) => one.createdAt - other.createdAt);
+  listAutomations(): AutomationView[] {
+    return this.#file
+      .read()
+      .toSorted((one, other) => one.createdAt - other.createdAt)
+      .map((automation) => ({ ...automation, state: stateOf(automation) }));
   }
 
   getAutomation(id: string): Automation | undefined {
@@ -135,6 +143,18 @@ export class AutomationStore {
       return automation;
     });
   }
+}
+
+export function stateOf(automation: Automation): AutomationState {
+  const { active, scheduleType, runCount = 0, runHistory, completedAt, consecutiveFailures = 0 } = automation;
+  if (active) return "planned";
+  const last = runHistory.find(({ status }) => status !== "skipped");
+  const hasFailed = scheduleType === "once" && runCount > 0 && last?.status === "error";
+  // Older versions have stored that a failed one is completed, too.
+  if (completedAt && !hasFailed) return "completed";
+  if (!isAutomationRunnable(automation)) return "incomplete";
+  if (hasFailed) return last.isExcused ? "interrupted" : "failed";
+  return consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE ? "paused" : "failing";
 }
 
 /** Returns only those of the fields that aren't undefined. */
