@@ -254,6 +254,20 @@ test("a table with lines between its columns only keeps its rows, and a long num
   expect(layOutPage(broken, [...around, line(0, 35, 300)])).toBe("一月\t12,345,67 8\t9,345,678\n二月\t12\t34");
 });
 
+test("a number with spaces in it is one cell, also where its parts begin at the same places in all rows", () => {
+  const row = (y: number, [name = "", ...parts]: string[]) => [
+    piece(name, 0, y),
+    ...parts.map((part, index) => ({ ...piece(part, 100 + index * 14, y), width: part.length * 5 })),
+  ];
+  const page = [
+    ...row(0, ["高中", "15", "455"]),
+    ...row(20, ["职校", "35", "190"]),
+    ...row(40, ["大学", "20", "527"]),
+    ...row(60, ["其他", "63", "(18.5%)"]),
+  ];
+  expect(layOutPage(page)).toBe("高中\t15 455\n职校\t35 190\n大学\t20 527\n其他\t63 (18.5%)");
+});
+
 test("a long name whose last line stands beside the figures is a cell, and the title of a group isn't", () => {
   const page = [
     ...[

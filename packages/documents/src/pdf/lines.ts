@@ -113,25 +113,35 @@ function joinPieces(
     if (!str.trim()) continue;
     const [, , slant = 0, height = 0, left = 0, y = 0] = transform;
     const size = Math.hypot(slant, height) || 10;
-    const own = (figures ?? [{ text: str, left, right: left + width }]).map((word) => ({ ...word }));
+    const [first, ...others] = figures ?? [{ text: str, left, right: left + width }];
     const last = lines.at(-1);
     const gap = left - (last?.right ?? 0);
     const isBeside = last && Math.abs(y - last.y) < Math.max(size, last.size) * 0.5;
     // What follows exactly or in smaller letters belongs to the same text.
     const isSmaller = size < (last?.size ?? 0) * 0.9;
     const isSameText = Math.abs(gap) < size * (isSmaller ? GAP.word : GAP.same);
-    if (isBeside && gap > -size && gap <= size * GAP.cell && (isSameText || !isCell(piece, last))) {
-      const isWord = gap > size * GAP.word;
-      last.text += (isWord ? " " : "") + str;
+    const isSame = isSameText || (last && isSameNumber(first!, last.words.at(-1)!));
+    if (isBeside && gap > -size && gap <= size * GAP.cell && (isSame || !isCell(piece, last))) {
+      last.text += (gap > size * GAP.word ? " " : "") + str;
       last.right = left + width;
-      const [first, ...others] = own;
-      if (isWord) last.words.push(first!);
-      else Object.assign(last.words.at(-1)!, { text: last.words.at(-1)!.text + first!.text, right: first!.right });
-      last.words.push(...others);
-    } else lines.push({ text: str, left, right: left + width, y, size, words: own });
+      addWord(last.words, first!, gap > size * GAP.word);
+    } else lines.push({ text: str, left, right: left + width, y, size, words: [{ ...first! }] });
+    for (const word of others) addWord(lines.at(-1)!.words, word);
   }
   return lines;
 }
+
+function addWord(words: Word[], word: Word, isApart = true): void {
+  const last = words.at(-1)!;
+  if (isApart && !isSameNumber(word, last)) words.push({ ...word });
+  else Object.assign(last, { text: last.text + (isApart ? " " : "") + word.text, right: word.right });
+}
+
+/** Numbers may contain spaces as narrow as a digit, as "15 455" and "63 (18.5%)" do. */
+const isSameNumber = ({ text, left, right }: Word, before: Word) =>
+  left - before.right <= (right - left) / text.length &&
+  ((/^\d{3}([.,]\d+)?$/.test(text) && /^\d{1,3}( \d{3})*$/.test(before.text)) ||
+    (/^\(.*%\)$/.test(text) && /\d$/.test(before.text)));
 
 /** A text that begins where others above or below it do is a cell of its own, however close the one before it is. */
 function partPieces(pieces: readonly TextPiece[]): Line[] {
