@@ -210,6 +210,8 @@ export class Followers {
         return moveRows(area, from, moved);
       }
     }
+    // A sum of a record and all below it doesn't include those above.
+    if (copied?.isRepeated && !named.isTopFixed && !endsAbove) return moveRows(area, from, moved);
     // A formula that only the last record has may be the sum of a quarter, so it isn't extended.
     const isPart = isHere && place.row === this.#last && !copied?.isRepeated;
     return (isPart ? undefined : this.#grow(place, area, named)) ?? this.#miss(place, area, named);

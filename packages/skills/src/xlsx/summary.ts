@@ -61,7 +61,7 @@ interface Group {
 type Condition = [group: Group, place: string | undefined];
 
 /** Stands for what is empty in the raw data, so that the groups add up to the total. */
-const EMPTY = "（空白）";
+export const EMPTY = "（空白）";
 
 export type SetFormula = (sheet: Sheet, row: number, column: number, formula: string) => void;
 
@@ -204,7 +204,7 @@ function comparison([{ area, months }, place]: Condition): string {
   return months ? `(${area}>=${place})*(${area}<EDATE(${place},${months}))` : `(${area}&""=${place}&"")`;
 }
 
-function isMisread(value: Value): boolean {
+export function isMisread(value: Value): boolean {
   return typeof value === "string" && (/[*?~]|^[<=>]/.test(value) || !Number.isNaN(Number(value)));
 }
 
@@ -229,9 +229,10 @@ function distinct(workbook: Workbook, table: Table, groups: Group[]): Value[][] 
   return sorted.sort((one, other) => isEmpty(one) - isEmpty(other));
 }
 
-function periodStart(days: number, months: number, from1904: boolean): number {
+export function periodStart(days: number, months: number, from1904: boolean): number {
   const zero = from1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
   const date = new Date(zero + Math.floor(days) * 86_400_000);
-  const start = Date.UTC(date.getUTCFullYear(), months === 12 ? 0 : date.getUTCMonth(), 1);
+  const month = date.getUTCMonth();
+  const start = Date.UTC(date.getUTCFullYear(), month - (month % months), 1);
   return (start - zero) / 86_400_000;
 }

@@ -1,7 +1,7 @@
 // A workbook while operations change it, with the formulas that they have written, and the steps that must wait until
 // all formulas are calculated.
 import { cellName, isInside } from "@velmora/documents/workbook/addresses.ts";
-import type { Cell } from "@velmora/documents/workbook/cells.ts";
+import type { Cell, Row } from "@velmora/documents/workbook/cells.ts";
 import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { CellError } from "@velmora/documents/workbook/values.ts";
@@ -12,6 +12,7 @@ import type { OpenWorkbook } from "../join.ts";
 import { keepColumnFormulas } from "../own-columns.ts";
 import { PivotData } from "../pivots.ts";
 import { Recalculation } from "../recalculation.ts";
+import { addGroups } from "../report-groups.ts";
 
 export class Editing {
   readonly workbook: Workbook;
@@ -20,6 +21,8 @@ export class Editing {
   readonly #pivots: PivotData;
   readonly #formulas = new Set<Cell>();
   readonly #later: (() => void)[] = [];
+  readonly #records = new Map<Sheet, Set<Row>>();
+  #groups: string[] = [];
   /** Which results the formulas have. "stored" are those from the file, "old" ones must be calculated again. */
   #results: "stored" | "old" | "new" = "stored";
 
@@ -63,8 +66,17 @@ export class Editing {
     for (const step of this.#later.splice(0)) step();
   }
 
+  /** Reports get the groups of these records after the last operation: the agent may add them itself. */
+  noteRecords(sheet: Sheet, from: number, count: number): void {
+    const known = this.#records.get(sheet) ?? new Set();
+    for (let row = from; row < from + count; row++) known.add(sheet.editRow(row));
+    this.#records.set(sheet, known);
+  }
+
   /** Called after the last operation. */
   finish(): void {
+    this.settle();
+    this.#groups = addGroups(this, this.#records);
     this.settle();
     keepColumnFormulas(this.workbook, (cell) => this.#formulas.has(cell));
     refreshCharts(this.workbook);
@@ -80,7 +92,7 @@ export class Editing {
   }
 
   report(): string[] {
-    return [...this.#reportWritten(), ...this.#recalculation.report(), ...this.#pivots.refresh()];
+    return [...this.#groups, ...this.#reportWritten(), ...this.#recalculation.report(), ...this.#pivots.refresh()];
   }
 
   /** Reports the first results of new formulas, so that the agent can see whether they make sense, and their errors. */

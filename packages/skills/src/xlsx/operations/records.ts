@@ -5,12 +5,13 @@ import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { growFrames } from "../growing-frames.ts";
-import { nameSome } from "../insert-rows.ts";
+import { insertRows, nameSome } from "../insert-rows.ts";
 import { Followers, isBelowRecords, isEmptyRow, lastRecord } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
 import { isBelowData } from "../table.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
+import { putAll } from "./writing.ts";
 
 type Rows = readonly (readonly Scalar[])[];
 
@@ -27,7 +28,7 @@ interface Plan {
  * Finds out which of the new rows are records, and which formulas they get from the table. `from` is the first new row,
  * `left` the column of their first value.
  */
-export function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): Plan {
+function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): Plan {
   const records = countRecords(sheet, from, left, rows);
   const repeated = records > 0 ? findRepeated(workbook, sheet, from) : new Map<number, Model>();
   const isOpen = (row: readonly Scalar[], column: number) => (row[column - left] ?? null) === null;
@@ -110,6 +111,17 @@ function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<numbe
   return found;
 }
 
+/** Returns what refers to the new rows, their area, and the columns whose formulas they have got from the table. */
+export function insertRecords(editing: Editing, sheet: Sheet, from: number, rows: Rows, moved = rows.length) {
+  const left = sheet.used?.left ?? 1;
+  const { records, filled, open, fill } = planRecords(editing.workbook, sheet, from, left, rows);
+  const followers = insertRows(editing.workbook, { sheet, from, moved, records, filled });
+  fill(editing, moved);
+  const area = putAll(editing, sheet, from, left, rows);
+  editing.noteRecords(sheet, from, records);
+  return { followers, area, open };
+}
+
 /**
  * Used if new records are written below a table without inserting rows, and called before that. Extends a table that
  * was made with Excel's own function. For others, returns a note about formulas that don't include the new rows.
@@ -124,6 +136,7 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
   if (from === undefined) return "";
   const { records, filled, open, fill } = planRecords(workbook, sheet, from, area.left, rows.slice(from - area.top));
   if (records === 0) return "";
+  editing.noteRecords(sheet, from, records);
   const place = { sheet, from, moved: 0, records, filled, columns: table?.area ?? area };
   const followers = new Followers(workbook, place);
   growFrames(workbook, place);

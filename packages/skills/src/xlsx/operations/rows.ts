@@ -2,11 +2,11 @@
 import { columnName } from "@velmora/documents/workbook/addresses.ts";
 import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";
-import { insertRows } from "../insert-rows.ts";
-import { isEmptyRow } from "../new-records.ts";
+import { insertRows, nameSome, tellMissed } from "../insert-rows.ts";
+import { type Followers, isEmptyRow } from "../new-records.ts";
 import { operation, scalar, text } from "./operation.ts";
-import { planRecords } from "./records.ts";
-import { putAll, tellTextNumbers } from "./writing.ts";
+import { insertRecords } from "./records.ts";
+import { tellTextNumbers } from "./writing.ts";
 
 export const rowOperations = [
   operation("insertRows", {
@@ -21,22 +21,36 @@ export const rowOperations = [
     apply(editing, { sheet: name, before, rows, count = rows?.length ?? 1 }) {
       const { workbook } = editing;
       const sheet = workbook.sheet(name);
-      const left = sheet.used?.left ?? 1;
+      const inserted = `在 ${name} 第 ${before} 行前插入 ${count} 行`;
+      if (!rows) {
+        const followers = insertRows(workbook, {
+          sheet,
+          from: before,
+          moved: count,
+          records: count,
+          filled: new Set(),
+        });
+        editing.noteRecords(sheet, before, count);
+        return inserted + tellFollowers(followers);
+      }
       // People often leave an empty row above the total. New rows below it aren't connected with the data.
       const isApart = isEmptyRow(sheet, before - 1) && !isEmptyRow(sheet, before - 2);
-      const given = rows && planRecords(workbook, sheet, before, left, rows);
-      const { records, filled } = given ?? { records: count, filled: new Set<number>() };
-      const line = insertRows(workbook, { sheet, from: before, moved: count, records, filled });
-      if (!rows || !given) return line;
-      given.fill(editing, count);
-      const area = putAll(editing, sheet, before, left, rows);
-      const letters = given.open.map(columnName).join("、");
+      const { followers, area, open } = insertRecords(editing, sheet, before, rows, count);
+      const letters = open.map(columnName).join("、");
       const notes = [
+        tellFollowers(followers),
         letters && `。${letters} 列的公式照上下行填好`,
         isApart ? `。注意：第 ${before - 1} 行是空行，新行没有接着上面的数据；要接着，before 写 ${before - 1}` : "",
         tellTextNumbers(workbook, sheet, area, rows),
       ];
-      return line + notes.join("");
+      return inserted + notes.join("");
     },
   }),
 ];
+
+const tellFollowers = (followers: Followers) =>
+  [
+    followers.totals.size > 0 ? "，合计已经包含新行" : "",
+    followers.grown.size > 0 ? `。引用整列数据的 ${nameSome(followers.grown)} 已延长到新行` : "",
+    tellMissed(followers),
+  ].join("");

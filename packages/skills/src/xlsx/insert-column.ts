@@ -1,0 +1,101 @@
+// Inserts a column into a report, for one more month or kind of cost beside the others. It gets their formulas and looks;
+// sums along the rows, and charts with a series for each column, include it.
+import { columnName, columnNumber } from "@velmora/documents/workbook/addresses.ts";
+import { changeAreas, shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  descendants,
+  type Element,
+  insertAfter,
+  remove,
+  setAttribute,
+} from "@velmora/documents/xml.ts";
+import { CHART_COLORS } from "../shared/design.ts";
+import { formulaPlaces } from "./formula-places.ts";
+import { moveFrame } from "./sheet-frame.ts";
+
+/** `like` are the columns of the same kind. The new one comes right after the last of them. */
+export function insertColumn(
+  workbook: Workbook,
+  sheet: Sheet,
+  like: readonly number[],
+  copyFormula: (row: number, formula: string) => void,
+): void {
+  const model = like.at(-1)!;
+  const from = model + 1;
+  const move = (areas: string) => moveColumns(areas, from);
+  for (const place of formulaPlaces(workbook)) {
+    const changed = changeAreas(place.text, sheet.name, place.sheet?.name, move);
+    if (changed !== place.text) place.write(changed);
+  }
+  moveFrame(workbook, sheet, { kind: "columns", from, count: 1, move });
+  for (const entry of childElements(child(sheet.root, "x:cols")))
+    for (const end of ["min", "max"])
+      if (Number(attribute(entry, end)) >= from) setAttribute(entry, end, Number(attribute(entry, end)) + 1);
+  sheet.setWidth(from, sheet.width(model));
+  for (const [row, { cells, attributes }] of sheet.rows) {
+    const all = [...cells];
+    cells.clear();
+    for (const [column, cell] of all) {
+      cells.set(column < from ? column : column + 1, cell);
+      for (const name of ["ref", "r1", "r2"])
+        if (cell.formulaDetails?.[name]) cell.formulaDetails[name] = move(cell.formulaDetails[name]);
+    }
+    delete attributes.spans;
+    const { style, formula } = cells.get(model) ?? {};
+    if (style !== undefined) cells.set(from, { style });
+    if (formula) copyFormula(row, shiftFormula(formula, 0, 1));
+  }
+  addSeries(workbook, sheet, like);
+}
+
+/** Areas that end with the column before the new one, and begin further left, include it. */
+function moveColumns(areas: string, from: number): string {
+  const moved = (letters: string) => columnName(columnNumber(letters) + Number(columnNumber(letters) >= from));
+  return areas.replace(
+    /([A-Z]+)(\$?\d*)(?:(:\$?)([A-Z]+))?/gi,
+    (_, left: string, row: string, colon = "", right?: string) => {
+      const isWidened = right && columnNumber(right) === from - 1 && columnNumber(left) < from - 1;
+      return moved(left) + row + colon + (right ? (isWidened ? columnName(from) : moved(right)) : "");
+    },
+  );
+}
+
+/** Where a chart has a series for each column of the same kind. */
+function addSeries({ file }: Workbook, sheet: Sheet, like: readonly number[]): void {
+  const model = like.at(-1)!;
+  const isOf = (series: Element, column: number) => {
+    const formula = child(series, "c:val", "c:numRef", "c:f")?.textContent ?? "";
+    let isMeant = false;
+    changeAreas(formula, sheet.name, undefined, (area) => {
+      const columns = area.match(/[A-Z]+/gi) ?? [];
+      isMeant = columns.every((letters) => columnNumber(letters) === column);
+      return area;
+    });
+    return isMeant;
+  };
+  for (const part of file.list(/^xl\/charts\/chart[^/]*\.xml$/)) {
+    const all = descendants(file.xml(part), "c:ser");
+    const last = all.find((series) => isOf(series, model));
+    if (!last || !like.every((column) => all.some((series) => isOf(series, column)))) continue;
+    const added = last.cloneNode(true) as Element;
+    const next = 1 + Math.max(...all.map((series) => Number(attribute(child(series, "c:idx"), "val"))));
+    for (const name of ["c:idx", "c:order"] as const) setAttribute(child(added, name)!, "val", next);
+    for (const formula of descendants(added, "c:f"))
+      formula.textContent = changeAreas(formula.textContent ?? "", sheet.name, undefined, (area) =>
+        area.replace(/[A-Z]+/gi, (letters) => (columnNumber(letters) === model ? columnName(model + 1) : letters)),
+      );
+    const colors = descendants(added, "a:srgbClr").filter((color) => CHART_COLORS.includes(attribute(color, "val")!));
+    for (const color of colors) setAttribute(color, "val", CHART_COLORS[next % CHART_COLORS.length]!);
+    // Other programs choose a colour by themselves.
+    const look = child(added, "c:spPr");
+    if (colors.length === 0 && look) remove(look);
+    const own = child(added, "c:extLst");
+    if (own) remove(own);
+    insertAfter(added, last);
+  }
+}

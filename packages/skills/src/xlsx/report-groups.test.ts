@@ -1,0 +1,153 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { descendants } from "@velmora/documents/xml.ts";
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+
+type Row = (string | number | null)[];
+
+const ORDERS: Row[] = [
+  ["日期", "客户", "类别", "金额"],
+  ["2026-01-05", "甲", "运费", 10],
+  ["2026-02-03", "乙", "材料", 30],
+  ["2026-03-09", "甲", "运费", 40],
+];
+const APRIL: WorkbookOperation = {
+  op: "insertRows",
+  sheet: "订单",
+  before: 5,
+  rows: [
+    ["2026-04-02", "丙", "差旅", 60],
+    ["2026-04-08", "甲", "运费", 5],
+  ],
+};
+const sheet = (name: string, rows: Row[]): WorkbookOperation => ({ op: "addSheet", name, rows });
+const summary = (wish: object) =>
+  ({
+    op: "summary",
+    from: "订单",
+    name: "报表",
+    values: [{ column: "金额", calc: "sum" }],
+    ...wish,
+  }) as WorkbookOperation;
+const chart = (...values: string[]): WorkbookOperation => ({
+  op: "chart",
+  from: "报表",
+  type: "line",
+  labels: "日期",
+  values,
+});
+
+/** Changes a workbook that was made and saved before. */
+function change(made: WorkbookOperation[], ...operations: WorkbookOperation[]) {
+  const first = new Workbook(blankWorkbook());
+  changeWorkbook(first, [sheet("订单", ORDERS), ...made]);
+  const workbook = new Workbook(first.save());
+  const lines = changeWorkbook(workbook, operations);
+  const bytes = workbook.save();
+  expectWhole(bytes);
+  const saved = new Workbook(bytes);
+  const { rows, used } = saved.sheet("报表");
+  const report = Array.from({ length: used!.bottom }, (_, at) =>
+    Array.from({ length: used!.right }, (_, column) => saved.text(rows.get(at + 1)?.cells.get(column + 1))).join(" "),
+  );
+  const charts = saved.file.list(/charts\/chart/).map((part) => saved.file.xml(part));
+  const shown = charts.flatMap((one) => descendants(one, "c:f").map((formula) => formula.textContent));
+  return { lines, report, shown };
+}
+
+test("a summary with its chart gets new months and kinds of cost in their places, and says so", () => {
+  const { lines, report, shown } = change([summary({ by: ["日期:月"], across: "类别" }), chart("运费", "材料")], APRIL);
+  expect(report).toEqual([
+    "日期 运费 材料 差旅 合计",
+    "2026-01-01 10 0 0 10",
+    "2026-02-01 0 30 0 30",
+    "2026-03-01 40 0 0 40",
+    "2026-04-01 5 0 60 65",
+    "合计 55 30 60 145",
+  ]);
+  expect(lines.slice(1, 3)).toEqual(["报表 加了新的行“2026年4月”", "报表 加了新的列“差旅”"]);
+  expect(shown.filter((_, at) => at % 3 === 2)).toEqual(["B", "C", "D"].map((name) => `'报表'!$${name}$2:$${name}$5`));
+});
+
+const inMonth = (row: number) => `=SUMIFS(订单!D:D,订单!A:A,">="&A${row},订单!A:A,"<"&EDATE(A${row},1))`;
+const ofMonth = (row: number) => `=SUMPRODUCT((TEXT(订单!$A$2:$A$4,"m月")=A${row})*订单!$D$2:$D$4)`;
+
+test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
+  [
+    "months that are dates, the newest first",
+    sheet("报表", [
+      ["月份", "金额", "累计"],
+      ["2026-03-01", inMonth(2), "=SUM(B2:B$4)"],
+      ["2026-02-01", inMonth(3), "=SUM(B3:B$4)"],
+      ["2026-01-01", inMonth(4), "=SUM(B4:B$4)"],
+    ]),
+    [APRIL],
+    ["月份 金额 累计", "2026-04-01 65 145", "2026-03-01 40 80", "2026-02-01 30 40", "2026-01-01 10 10"],
+  ],
+  [
+    "months that are texts",
+    sheet("报表", [
+      ["月份", "金额", "占比"],
+      ["1月", ofMonth(2), "=B2/B$5"],
+      ["2月", ofMonth(3), "=B3/B$5"],
+      ["3月", ofMonth(4), "=B4/B$5"],
+      ["合计", "=SUM(B2:B4)", null],
+    ]),
+    [{ ...APRIL, rows: [["2026-04-02", "丙", "差旅", 80]] } as WorkbookOperation],
+    ["月份 金额 占比", "1月 10 0.0625", "2月 30 0.1875", "3月 40 0.25", "4月 80 0.5", "合计 160 "],
+  ],
+  [
+    "a month that is in both, and records that are written one by one",
+    summary({ by: ["日期:月", "客户"] }),
+    [
+      { op: "insertRows", sheet: "订单", before: 3, rows: [["2026-01-31", "乙", "运费", 1]] },
+      { op: "insertRows", sheet: "订单", before: 6 },
+      { op: "set", sheet: "订单", cell: "A6", value: [["2026-03-31", "甲", "运费", 2]] },
+    ],
+    ["日期 客户 金额合计", "2026-01-01 甲 10", "2026-01-01 乙 1", "2026-02-01 乙 30", "2026-03-01 甲 42", "合计  83"],
+  ],
+  [
+    "a month that the agent adds itself",
+    summary({ by: ["日期:月"] }),
+    [APRIL, { op: "insertRows", sheet: "报表", before: 5, rows: [["2026-04-01"]] }],
+    ["日期 金额合计", "2026-01-01 10", "2026-02-01 30", "2026-03-01 40", "2026-04-01 65", "合计 145"],
+  ],
+])("a report gets new groups: %s", (_, made, operations, expected) => {
+  expect(change([made], ...operations).report).toEqual(expected);
+});
+
+const ofCustomer = (row: number) => `=SUMIFS(订单!$D$2:$D$4,订单!$B$2:$B$4,A${row})`;
+
+test.each<[string, Row[], string]>([
+  [
+    "somebody has typed a plan beside them",
+    [
+      ["客户", "计划", "实际"],
+      ["甲", 100, ofCustomer(2)],
+      ["乙", 100, ofCustomer(3)],
+    ],
+    "注意：报表 没有“丙”的行，新记录没有算进去，要补上",
+  ],
+  [
+    "the formulas name them",
+    [
+      ["月份", "金额"],
+      ["2月", "=SUMPRODUCT((MONTH(订单!$A$2:$A$4)=2)*订单!$D$2:$D$4)"],
+      ["3月", "=SUMPRODUCT((MONTH(订单!$A$2:$A$4)=3)*订单!$D$2:$D$4)"],
+    ],
+    "注意：报表!B2:B3 没有算进 订单 第 5、6 行的新记录，可能缺一组（如新的月份），要补上",
+  ],
+  [
+    "it lacked records before",
+    [
+      ["客户", "金额"],
+      ["甲", "=SUMIFS(订单!$D$2:$D$3,订单!$B$2:$B$3,A2)"],
+    ],
+    "注意：报表!B2 引用的区域原来就没到 订单 的最后一条记录，也不含新行，要核对",
+  ],
+])("a report whose groups can't be completed is named: %s", (_, rows, line) => {
+  const { lines, report } = change([sheet("报表", rows)], APRIL);
+  expect([lines[1], report.length]).toEqual([line, rows.length]);
+});
