@@ -1,6 +1,6 @@
 // Tells controls apart that have the same role and name, such as the "Delete" of each row.
 import { SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
-import { COUNT, countEach, cutEnds, lastingPart, STATE } from "./lasting-texts.ts";
+import { COUNT, countEach, cutEnds, findLastingParts, lastingPart, STATE } from "./lasting-texts.ts";
 import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
 import { findAbove, type PageNode, textValue } from "./page-tree.ts";
 
@@ -127,12 +127,12 @@ function markRows(rows: readonly RowText[][], same: readonly PageElement[]): Mar
   const isOwn = ({ text, isInControl }: RowText) => !isInControl || uses.get(text)! <= Math.max(1, count / 2);
   const own = rows.map((row) => row.filter(isOwn).slice(0, ENOUGH));
 
-  const partUses = countInRows(own.map((row) => row.map(({ text }) => lastingPart(text))));
-  const isUnique = ({ text }: RowText) => TELLING.test(lastingPart(text)) && partUses.get(lastingPart(text)) === 1;
+  const readKnown = findLastingParts(own.flatMap((row) => row.map(({ text }) => text)));
+  const isUnique = ({ text }: RowText) => TELLING.test(lastingPart(text)) && uses.get(text) === 1;
+  const isLasting = ({ text }: RowText) => !STATE.test(text) && readKnown(text) === lastingPart(text);
   /** In how many rows the text in this place is one of its own, as names are, but not what is said of them. */
   const columns = countInRows(own.map((row) => row.filter(isUnique).map((text) => columnOf(text, row))));
-  const worthOf = (text: RowText, row: RowText[]) =>
-    columns.get(columnOf(text, row))! - (STATE.test(text.text) ? count : 0);
+  const worthOf = (text: RowText, row: RowText[]) => columns.get(columnOf(text, row))! + (isLasting(text) ? count : 0);
 
   const tells = (read: (text: string) => string) => {
     const beginnings = own.map((row) => row.map((_, last) => readAll(row.slice(0, last + 1), read)));
@@ -145,7 +145,7 @@ function markRows(rows: readonly RowText[][], same: readonly PageElement[]): Mar
   const [byLasting, byAll] = [tells(lastingPart), tells((text) => text)];
   return own.map((row, index) => {
     const [best] = row.filter(isUnique).sort((one, other) => worthOf(other, row) - worthOf(one, row));
-    if (best) return [mark(best, lastingPart)];
+    if (best) return [mark(best, readKnown)];
     const marks = byLasting(index) ?? byAll(index) ?? row.map((text) => mark(text, lastingPart));
     return marks.filter(({ text }) => text !== "");
   });
