@@ -55,6 +55,14 @@ test("a page without a head is read whole, and a long table keeps nobody else wa
   expect(user).toBeLessThan(100_000);
 });
 
+test("the links of a page that has moved begin at its new place", async () => {
+  const origin = await serve(({ url }, response) => {
+    if (url === "/old") response.writeHead(302, { location: "/new/" }).end();
+    else response.end('<!doctype html><a href="a">甲</a>');
+  });
+  expect((await REAL_WEB.read(`${origin}/old`)).content).toBe(`[甲](${origin}/new/a)`);
+});
+
 test("a page is asked for again when the site has just closed the connection", async () => {
   let asked = 0;
   const origin = await serve(({ socket }, response) => {

@@ -27,9 +27,11 @@ export function choosePage(root: PageElement, title: string): { title: string; p
   dropMenus(root);
   const asides = takeAsides(root);
   if (heading?.parent) heading.parent.parts = heading.parent.parts.filter((part) => part !== heading);
+  const parts = [...root.parts, ...asides, ...front.parts];
+  tellAddressesOnce(parts);
   return {
     title: (heading ? textOf(heading) : title).replace(/\s+/g, " ").trim(),
-    parts: [...root.parts, ...asides, ...front.parts],
+    parts,
   };
 }
 
@@ -130,4 +132,15 @@ function takeAsides(root: PageElement): PagePart[] {
   }
   take(root);
   return taken;
+}
+
+/** An encyclopaedia links the same words again and again. */
+function tellAddressesOnce(parts: readonly PagePart[], told = new Set<string>()): void {
+  for (const part of parts) {
+    if (!isElement(part)) continue;
+    const link = part.name === "a" && part.address ? `${part.address} ${textOf(part).trim()}` : "";
+    if (told.has(link)) part.address = undefined;
+    else if (link) told.add(link);
+    tellAddressesOnce(part.parts, told);
+  }
 }

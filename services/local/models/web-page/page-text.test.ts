@@ -69,6 +69,10 @@ test.each([
     "<p>见<a href='#a' title='x'>第二节</a>和<a href='/wiki/%E6%B0%B4' title='水'>水</a></p>",
     "见第二节和[水](https://site.test/wiki/水)",
   ],
+  [
+    "<p><a href='/a'>甲</a>和<a href='/b'>乙</a>，<a href='/a'>甲</a></p>",
+    "[甲](https://site.test/a)和[乙](https://site.test/b)，甲",
+  ],
 ])("%s is told as it stands on the screen", (html, told) => {
   expect(read(html)).toBe(told);
 });
