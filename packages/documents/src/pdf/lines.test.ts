@@ -268,6 +268,16 @@ test("a number with spaces in it is one cell, also where its parts begin at the 
   expect(layOutPage(page)).toBe("高中\t15 455\n职校\t35 190\n大学\t20 527\n其他\t63 (18.5%)");
 });
 
+test("a word of a sentence is no cell, although others begin at its place further down", () => {
+  const table = [25, 40, 55].flatMap((y) => [piece("地区", 0, y), piece("人数", 64, y)]);
+  const sentence = [
+    piece("In all regions", 0, 0, 4.4),
+    piece("we asked", 64, 0, 4.4),
+    piece("how many people move", 0, 10, 4.4),
+  ];
+  expect(layOutPage([...sentence, ...table])).toContain("In all regions we asked\nhow many people move\n地区\t人数");
+});
+
 test("a long name whose last line stands beside the figures is a cell, and the title of a group isn't", () => {
   const page = [
     ...[

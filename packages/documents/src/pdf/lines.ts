@@ -143,22 +143,32 @@ const isSameNumber = ({ text, left, right }: Word, before: Word) =>
   ((/^\d{3}([.,]\d+)?$/.test(text) && /^\d{1,3}( \d{3})*$/.test(before.text)) ||
     (/^\(.*%\)$/.test(text) && /\d$/.test(before.text)));
 
-/** A text that begins where others above or below it do is a cell of its own, however close the one before it is. */
+/**
+ * A text that begins where others above or below it do is a cell of its own, however close the one before it is. No text
+ * between them reaches over that place.
+ */
 function partPieces(pieces: readonly TextPiece[]): Line[] {
   const placeOf = (left: number) => Math.round(left / SAME_PLACE);
   const starts = new Map<number, number[]>();
-  for (const { words, y } of joinPieces(pieces)) {
+  const lines = joinPieces(pieces);
+  for (const { words, y } of lines) {
     const [first, second] = words;
     // Numbers stand at the right of their cells.
     for (const { left } of second && isFigure(first!.text) ? [first!, second] : [first!])
       starts.set(placeOf(left), [...(starts.get(placeOf(left)) ?? []), y]);
   }
   return joinPieces(pieces, ({ str, transform }, { text, y, size }) => {
-    const near = [-1, 0, 1].flatMap((step) => starts.get(placeOf(transform[4]!) + step) ?? []);
+    const left = transform[4]!;
+    const near = [-1, 0, 1].flatMap((step) => starts.get(placeOf(left) + step) ?? []);
     const others = near.filter(
       (other) => Math.abs(other - y) > size * 0.5 && Math.abs(other - y) < size * FURTHEST_START,
     );
-    return others.length >= FEWEST_STARTS && (isFigure(str) || !LIST_MARK.test(text));
+    if (others.length < FEWEST_STARTS || (!isFigure(str) && LIST_MARK.test(text))) return false;
+    const across = lines.filter(({ words }) =>
+      words.some((word) => word.left < left - SAME_PLACE && word.right > left + SAME_PLACE),
+    );
+    const isFree = (other: number) => !across.some((line) => (line.y - y) * (line.y - other) < 0);
+    return others.filter(isFree).length >= FEWEST_STARTS;
   });
 }
 
