@@ -11,6 +11,7 @@ import { useSessionFolders } from "../folders.ts";
 import { createTurnArtifactsAtom } from "../results/turn-artifacts.ts";
 import { ConversationActionsProvider } from "../turns/conversation-actions.ts";
 import { MessageRow } from "../turns/message-row.tsx";
+import { endingOf } from "../turns/messages/ending.ts";
 import { getMessageKey } from "../turns/messages/row-keys.ts";
 import { ToolReportsProvider, useToolReports } from "../turns/messages/tool-results.ts";
 import { ProcessExpansionProvider } from "../turns/steps/process-expansion.ts";
@@ -81,8 +82,7 @@ export function TaskProcess({ sessionId, record, isRunning }: TaskPartProps & { 
                     turn={turn}
                     turnNumber={1}
                     isUrgent
-                    isLive={live.includes(turn)}
-                    isStopped={false}
+                    ending={endingOf(turn, live.includes(turn) ? "here" : undefined)}
                     isLatest={false}
                   />
                 ))}

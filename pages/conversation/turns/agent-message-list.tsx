@@ -43,11 +43,11 @@ import { isSessionBusyAtomFamily, SessionBusyContext } from "../session-busy.ts"
 import { useFoundPlace } from "./found-place.ts";
 import { MessageRow } from "./message-row.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
+import { endingOf } from "./messages/ending.ts";
 import { useMergedMessages } from "./messages/merge-messages.ts";
 import { getMessageCreatedAt } from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import { ToolReportsProvider, useToolReports } from "./messages/tool-results.ts";
-import { hasEnded } from "./messages/turn-blocks.ts";
 import { useQuoteNavigation } from "./quote-navigation.ts";
 import { RunPlaceholder, RunProgress } from "./run-presence.tsx";
 import { type ShownRun, shownRunAtomFamily } from "./shown-run.ts";
@@ -97,8 +97,8 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
                   </SessionBusyContext>
                   <RunPlaceholder
                     sessionId={sessionId}
-                    hasAnswer={lastAnswer(turns.live) !== undefined}
-                    goesOn={lastAnswer([...turns.settled, ...turns.live]) !== undefined}
+                    hasAnswer={lastSpoken(turns.live)?.type === "assistant-turn"}
+                    goesOn={lastSpoken([...turns.settled, ...turns.live])?.type === "assistant-turn"}
                     askedAt={findAskedAt([...turns.settled, ...turns.live])}
                   />
                   {isLoaded && <UnplacedWorkflowCards />}
@@ -176,36 +176,26 @@ interface TurnRowsProps {
  * are only created once.
  */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
-  const { isRunning, isQuiet, isStopped, countsFrom, waitsSince } = run;
-  // If the run was stopped before the agent had written anything, this is the person's message. An answer that had come
-  // to its end is the last one after the stopped one was taken back.
-  const last = isStopped && !isRunning ? settled.findLast((turn) => turn.type !== "system") : undefined;
-  const stoppedTurn = last?.type === "assistant-turn" && hasEnded(last.turnMessages) ? undefined : last;
+  // If the run was stopped before the agent had written anything, this is the person's message.
+  const stoppedTurn = run.isStopped && !run.isRunning ? lastSpoken(settled) : undefined;
   const latest = live.at(-1) ?? settled.at(-1);
   const latestSettled = live.length === 0 ? latest : undefined;
-  const firstLive = live[0];
   const settledRows = useMemo(() => {
     const place = getRememberedMessage(sessionId);
-    return numberTurns(settled, 0).map(([turn, number], index) => {
+    return numberTurns(settled, 0).map(([turn, number]) => {
       const isLatest = turn === latestSettled;
       return makeRow(turn, number, {
         isUrgent: isLatest || getMessageKey(turn) === place,
-        isStopped: turn === stoppedTurn,
-        interruptedAfterMs: findInterruption(settled[index + 1] ?? firstLive),
+        ending: endingOf(turn, undefined, turn === stoppedTurn),
         isLatest,
       });
     });
-  }, [sessionId, settled, stoppedTurn, latestSettled, firstLive]);
-  const timer = useMemo(() => (isQuiet ? undefined : { countsFrom, waitsSince }), [isQuiet, countsFrom, waitsSince]);
-  const growing = lastAnswer(live);
-  const lastSaid = live.findLastIndex((turn) => turn.type === "user");
-  const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number], index) =>
+  }, [sessionId, settled, stoppedTurn, latestSettled]);
+  const growing = lastSpoken(live);
+  const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number]) =>
     makeRow(turn, number, {
-      isLive: true,
-      isPast: index < lastSaid,
-      interruptedAfterMs: findInterruption(live[index + 1]),
+      ending: endingOf(turn, turn === growing ? "here" : "below"),
       isLatest: turn === latest,
-      timer: turn === growing ? timer : undefined,
     }),
   );
   return inChunks([...settledRows, ...liveRows]);
@@ -213,33 +203,16 @@ function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
 
 function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentProps<typeof MessageRow>>) {
   return (
-    <MessageRow
-      key={getMessageKey(turn)}
-      turn={turn}
-      turnNumber={turnNumber}
-      isUrgent
-      isLive={false}
-      isStopped={false}
-      isLatest={false}
-      {...state}
-    />
+    <MessageRow key={getMessageKey(turn)} turn={turn} turnNumber={turnNumber} isUrgent isLatest={false} {...state} />
   );
 }
 
-/** If the turn is a message that has interrupted the answer before it, returns how long that had taken. */
-function findInterruption(next: AgentTurn | undefined): number | undefined {
-  return next?.type === "user" && next.message.type === "user" ? next.message._interruptedAfterMs : undefined;
-}
-
-/** The answer that is being written. Undefined if the person has said something since, and the agent hasn't replied. */
-function lastAnswer(turns: AgentTurn[]): AgentTurn | undefined {
-  const last = turns.findLast((turn) => turn.type !== "system");
-  return last?.type === "assistant-turn" ? last : undefined;
-}
+/** What the agent or the person has said last. */
+const lastSpoken = (turns: AgentTurn[]) => turns.findLast((turn) => turn.type !== "system");
 
 /** Returns the time of the person's last message if it is still unanswered. */
 function findAskedAt(turns: AgentTurn[]): number | undefined {
-  const last = turns.findLast((turn) => turn.type !== "system");
+  const last = lastSpoken(turns);
   return last?.type === "user" ? getMessageCreatedAt(last.message).createdAt : undefined;
 }
 

@@ -26,29 +26,19 @@ import { ChangeAction } from "./change-action.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
 import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
 import type { AssistantTurn } from "./messages/agent-turn.ts";
+import { type Ending, isAtWork, sayEnding } from "./messages/ending.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import {
   collectAnsweredQuestions,
   collectAskedCalls,
   collectTurnBlocks,
-  endOf,
   endsWithQuestion,
-  hasEnded,
-  hasSucceeded,
   type IndexedBlock,
   joinTexts,
   readTurnUsage,
   segmentTurnBlocks,
 } from "./messages/turn-blocks.ts";
-import {
-  INCOMPLETE,
-  PAUSED,
-  PAUSED_QUESTION,
-  RunningTimer,
-  RunSummaryLine,
-  type RunTime,
-  STOPPED,
-} from "./run-summary.tsx";
+import { RunningTimer, RunSummaryLine } from "./run-summary.tsx";
 import { ProcessGroup } from "./steps/process-group.tsx";
 import { TurnBlock } from "./steps/turn-block.tsx";
 import { TurnHeader } from "./turn-header.tsx";
@@ -57,34 +47,24 @@ const ProjectTaskCards = lazy(() => import("../results/project-task-cards.tsx"))
 
 export interface AssistantTurnCardProps {
   turn: AssistantTurn;
-  /** Whether the current run is still writing this turn. */
-  isLive: boolean;
-  /** Whether the person has said something since this live turn began. */
-  isPast?: boolean;
-  /** If set, shows the elapsed time of the run, from its start if that is known. */
-  timer?: RunTime;
-  /** Whether the person has stopped the run. */
-  isStopped: boolean;
-  /** Set if the person's next message has interrupted the turn: how long the agent had worked on it. */
-  interruptedAfterMs?: number;
+  ending?: Ending;
   /** Whether this is the last turn. */
   isLatest: boolean;
 }
 
 /** Memoised, so that finished turns, which stay the same objects, aren't rendered again while another one grows. */
-export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
-  const { turn, isLive, isPast = false, timer, isStopped, interruptedAfterMs, isLatest } = props;
+export const AssistantTurnCard = memo(({ turn, ending, isLatest }: AssistantTurnCardProps) => {
   const { sessionId } = useConversationActions();
+  const isLive = isAtWork(ending);
   const { blocks, children, failure } = useMemo(() => collectTurnBlocks(turn), [turn]);
   const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
   const askedCalls = useAskedCalls(turn, isLive ? sessionId : undefined);
   const answeredQuestions = useMemo(() => collectAnsweredQuestions(turn.turnMessages), [turn]);
   if (blocks.length === 0) return failure ? <ErrorTurn message={failure} isLatest={isLatest} /> : null;
 
-  const hasWorked = hasSucceeded(turn.turnMessages) && !failure && !isStopped;
-  const segments = segmentTurnBlocks(blocks, !isLive && hasWorked, askedCalls, answeredQuestions);
+  const segments = segmentTurnBlocks(blocks, ending === "whole", askedCalls, answeredQuestions);
   const hasText = blocks.some((block) => block.type === "text" && block.text);
-  const { durationMs = interruptedAfterMs, usage } = readTurnUsage(turn.turnMessages);
+  const { durationMs = turn.interruptedAfterMs, usage } = readTurnUsage(turn.turnMessages);
   const renderBlock = ({ block, index }: IndexedBlock) => (
     <TurnBlock
       block={block}
@@ -98,9 +78,9 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
     <MessageItem from="assistant">
       <TurnHeader model={turn.model} createdAt={turn.createdAt} />
       <MessageContent>
-        {timer && <RunningTimer {...timer} />}
-        {(!isLive || isStopped) && durationMs !== undefined && (
-          <RunSummaryLine durationMs={durationMs} usage={usage} completed={hasWorked} />
+        {ending === "working" && sessionId && <RunningTimer sessionId={sessionId} />}
+        {ending !== "working" && ending !== "continued" && durationMs !== undefined && (
+          <RunSummaryLine durationMs={durationMs} usage={usage} completed={ending === "whole"} />
         )}
         <FileNameMapProvider map={fileNames}>
           {segments.map((segment, position) =>
@@ -112,8 +92,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
                 items={segment.items}
                 expansionKey={`${getMessageKey(turn)}:process-${segment.items[0]!.index}`}
                 // The steps of a group are finished once another group follows.
-                isStreaming={isLive && !segments.slice(position + 1).some(({ type }) => type === "process-group")}
-                isPast={isPast}
+                ending={segments.slice(position + 1).some(({ type }) => type === "process-group") ? undefined : ending}
                 isLast={position === segments.length - 1}
                 renderBlock={renderBlock}
               />
@@ -139,10 +118,10 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
       {isLive ? (
         // Reserves space for the buttons, so that nothing moves when they appear. Above a question, all space is needed.
         <div className="h-7 pl-[39px] in-data-[companion-asking=true]:hidden">
-          {isStopped && <MessageEnding>{STOPPED}</MessageEnding>}
+          <MessageEnding>{sayEnding(ending)}</MessageEnding>
         </div>
       ) : (
-        <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} isLatest={isLatest} />
+        <TurnActions turn={turn} text={joinTexts(blocks)} ending={ending} isLatest={isLatest} />
       )}
     </MessageItem>
   );
@@ -170,22 +149,21 @@ function createsProjectTask(block: IndexedBlock["block"]): boolean {
   return block.type === "tool_use" && block.name === CREATE_ISSUE_TOOL;
 }
 
-interface TurnActionsProps extends Pick<AssistantTurnCardProps, "turn" | "isStopped" | "isLatest"> {
+interface TurnActionsProps extends AssistantTurnCardProps {
   text: string;
 }
 
-function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
+function TurnActions({ turn, text, ending, isLatest }: TurnActionsProps) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
-  const ending = isStopped ? STOPPED : INCOMPLETE[endOf(turn.turnMessages) ?? ""];
-  if (!text && !ending && !(anchor && (fork || rewind))) return null;
+  if (!text && !sayEnding(ending) && !(anchor && (fork || rewind))) return null;
   return (
     <MessageActions className="pl-[39px]">
       {text && <CopyButton content={text} />}
       {fork && anchor && (
         <ChangeAction
           label="按当前模型从此处分叉"
-          isAlwaysFree={!isLatest || hasEnded(turn.turnMessages)}
+          isAlwaysFree={!isLatest || (ending && ending !== "stopped" && ending !== "paused")}
           onClick={() => fork(anchor)}
         >
           <GitBranch />
@@ -196,10 +174,10 @@ function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
           <Undo2 />
         </ChangeAction>
       )}
-      {ending === PAUSED ? (
+      {ending === "paused" ? (
         <PausedEnding turn={turn} isLatest={isLatest} />
       ) : (
-        ending && <MessageEnding>{ending}</MessageEnding>
+        <MessageEnding>{sayEnding(ending)}</MessageEnding>
       )}
     </MessageActions>
   );
@@ -212,5 +190,5 @@ function PausedEnding({ turn, isLatest }: Pick<TurnActionsProps, "turn" | "isLat
   const { isInterrupted } = useAtomValue(sessionAtomFamily(sessionId));
   if (isLatest && running) return null;
   const asksAgain = isLatest && isInterrupted && endsWithQuestion(turn);
-  return <MessageEnding>{asksAgain ? PAUSED_QUESTION : PAUSED}</MessageEnding>;
+  return <MessageEnding>{asksAgain ? "在等你答复时暂停了，继续任务后会再问你" : sayEnding("paused")}</MessageEnding>;
 }

@@ -5,8 +5,8 @@ import { ReportedWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { DelegationTaskList } from "../delegation/delegation-task-list.tsx";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
+import { isAtWork, sayEnding } from "./messages/ending.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
-import { hasEnded } from "./messages/turn-blocks.ts";
 import { CompactionNotice, PermissionDeniedNotice, RefusedTextNotice, ServerNotice } from "./system-notices.tsx";
 import { UserMessageRow } from "./user-message-card.tsx";
 
@@ -19,30 +19,29 @@ interface MessageRowProps extends Omit<AssistantTurnCardProps, "turn"> {
 }
 
 /** A row of the conversation. Its data attributes are used to find messages, for the rail, quotes and selections. */
-export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: MessageRowProps) => {
+export const MessageRow = memo(({ turn, turnNumber, isUrgent, ending, isLatest }: MessageRowProps) => {
   const row = (role: string, content: ReactNode) => (
     <GradualRow
       isUrgent={isUrgent}
       data-message-id={getMessageKey(turn)}
       data-message-role={role}
       data-message-turn={turnNumber}
-      data-agent-live={state.isLive || undefined}
+      data-agent-live={isAtWork(ending) || undefined}
     >
       {content}
     </GradualRow>
   );
-  const isStopped = state.isStopped || wasStopped(turn, state.interruptedAfterMs !== undefined);
   switch (turn.type) {
     case "user":
       return (
         <>
           <ReportedWorkflowCards message={turn.message} />
-          {row("user", <UserMessageRow message={turn.message} isFirst={turnNumber === 1} isStopped={isStopped} />)}
+          {row("user", <UserMessageRow message={turn.message} isFirst={turnNumber === 1} ending={sayEnding(ending)} />)}
           <DelegationTaskList messageUuid={turn.message.uuid} />
         </>
       );
     case "assistant-turn":
-      return row("assistant", <AssistantTurnCard turn={turn} {...state} isStopped={isStopped} />);
+      return row("assistant", <AssistantTurnCard turn={turn} ending={ending} isLatest={isLatest} />);
     case "system":
       if (getSDKCompactStatus(turn.message)) return row("system", <CompactionNotice message={turn.message} />);
       if (turn.message.subtype === "text_refused") return row("system", <RefusedTextNotice message={turn.message} />);
@@ -51,10 +50,3 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
       return row("system", <PermissionDeniedNotice message={turn.message} />);
   }
 });
-
-/** An answer that had come to its end before the stop, or before the message that interrupts, is whole. */
-function wasStopped(turn: AgentTurn, isInterrupted: boolean): boolean {
-  if (turn.type !== "assistant-turn") return turn.type === "user" && turn.isStopped === true;
-  const hasMark = turn.turnMessages.some((message) => message.type === "system" && message.subtype === "stopped");
-  return (hasMark || isInterrupted) && !hasEnded(turn.turnMessages);
-}

@@ -28,8 +28,7 @@ interface RunPlaceholderProps {
 
 /** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
 export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPlaceholderProps) {
-  const run = useAtomValue(shownRunAtomFamily(sessionId));
-  const { isRunning, isQuiet, startedAt, model, retrying } = run;
+  const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const isOffered = useAtomValue(modelChannelsAtom).some(({ models }) => models.some(({ id }) => id === model));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
@@ -40,7 +39,7 @@ export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPla
   const content = (
     <MessageContent>
       {notice}
-      {isRunning && <RunningTimer countsFrom={run.countsFrom} waitsSince={run.waitsSince} />}
+      {isRunning && <RunningTimer sessionId={sessionId} />}
     </MessageContent>
   );
   if (goesOn) return content;

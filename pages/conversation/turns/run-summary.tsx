@@ -1,29 +1,18 @@
 // The line above a turn that shows how long the run has been going on, or how long it took.
+import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
-import { CUT_SHORT, ShimmerText } from "../../rendering/parts/status-lines.tsx";
+import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
 import { sayDuration } from "../../rules/elapsed-time.ts";
-import type { RunState } from "../../rules/run-state.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import type { TurnUsage } from "./messages/turn-blocks.ts";
-
-/** Shown below a turn if its run was stopped: by the person or, if it was delegated, by the agent that had asked for it. */
-export const STOPPED = "在这里停止了";
-
-export const PAUSED = "在这里暂停了";
-
-/** Shown below a turn that isn't whole, by how its run has ended. A paused one may go on. */
-export const INCOMPLETE: Record<string, string | undefined> = { max_tokens: CUT_SHORT, paused: PAUSED };
-
-/** The person has left while the agent waited for an answer. */
-export const PAUSED_QUESTION = "在等你答复时暂停了，继续任务后会再问你";
-
-export type RunTime = Pick<RunState, "countsFrom" | "waitsSince">;
+import { shownRunAtomFamily } from "./shown-run.ts";
 
 /**
  * Has its own timer, so that nothing else is rendered again. Without `countsFrom`, the time is counted from the first
  * rendering.
  */
-export function RunningTimer({ countsFrom, waitsSince }: RunTime) {
+export function RunningTimer({ sessionId }: { sessionId: string }) {
+  const { isQuiet, countsFrom, waitsSince } = useAtomValue(shownRunAtomFamily(sessionId));
   const [elapsed, setElapsed] = useState(0);
   useEffect(() => {
     const start = countsFrom ?? Date.now();
@@ -32,6 +21,7 @@ export function RunningTimer({ countsFrom, waitsSince }: RunTime) {
     const timer = setInterval(update, 1000);
     return () => clearInterval(timer);
   }, [countsFrom, waitsSince]);
+  if (isQuiet) return null;
   return (
     <p data-agent-running="" className="text-ink-soft text-xs leading-5 tabular-nums">
       <ShimmerText active>

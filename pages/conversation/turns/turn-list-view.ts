@@ -5,6 +5,7 @@ import { useMemo, useRef } from "react";
 import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import { withoutMarkdown } from "../../rules/without-markdown.ts";
 import { type AgentTurn, getTurnPreview, withoutCompactions } from "./messages/agent-turn.ts";
+import { endingOf } from "./messages/ending.ts";
 import {
   getContentBlocks,
   getMessageText,
@@ -12,13 +13,7 @@ import {
   stripWorkflowResultMarker,
 } from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
-import {
-  collectAskedCalls,
-  collectTurnBlocks,
-  hasSucceeded,
-  joinTexts,
-  segmentTurnBlocks,
-} from "./messages/turn-blocks.ts";
+import { collectAskedCalls, collectTurnBlocks, joinTexts, segmentTurnBlocks } from "./messages/turn-blocks.ts";
 import {
   collectLiveTurns,
   EMPTY_GROUPING_CACHE,
@@ -111,7 +106,7 @@ function readTurnText(turn: AgentTurn): string {
   if (turn.type === "user")
     return parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? "")).text;
   const { blocks } = collectTurnBlocks(turn);
-  const segments = segmentTurnBlocks(blocks, hasSucceeded(turn.turnMessages), collectAskedCalls(turn.turnMessages));
+  const segments = segmentTurnBlocks(blocks, endingOf(turn) === "whole", collectAskedCalls(turn.turnMessages));
   // Marks may be in the middle of a word.
   return withoutMarkdown(
     joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : []))),

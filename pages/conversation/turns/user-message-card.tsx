@@ -34,13 +34,12 @@ import {
   stripWorkflowResultMarker,
 } from "./messages/message-text.ts";
 import { parseUserMessageText } from "./messages/user-message-text.ts";
-import { STOPPED } from "./run-summary.tsx";
 
 interface UserMessageProps {
   message: SDKMessage;
   isFirst: boolean;
-  /** Whether the run was stopped before the agent had written anything. */
-  isStopped: boolean;
+  /** Says that the run was stopped before the agent had written anything. */
+  ending?: string;
 }
 
 export const UserMessageRow = memo((props: UserMessageProps) => {
@@ -55,7 +54,7 @@ export const UserMessageRow = memo((props: UserMessageProps) => {
   );
 });
 
-function UserMessageCard({ message, isFirst, isStopped }: UserMessageProps) {
+function UserMessageCard({ message, isFirst, ending }: UserMessageProps) {
   const { userName, avatar } = useAtomValue(userProfileAtom);
   const cloudUser = useAtomValue(cloudUserAtom);
   const { sessionId, resend } = useConversationActions();
@@ -114,7 +113,7 @@ function UserMessageCard({ message, isFirst, isStopped }: UserMessageProps) {
           text && <UserMessageContent text={text} isFromAgent={isFromAgent} />
         )}
       </MessageContent>
-      {(text || isStopped) && !isEditing && (
+      {(text || ending) && !isEditing && (
         <MessageActions className="pl-[39px]">
           {text && <CopyButton content={text} />}
           {text && canEdit && (
@@ -122,7 +121,7 @@ function UserMessageCard({ message, isFirst, isStopped }: UserMessageProps) {
               <Pencil />
             </ChangeAction>
           )}
-          {isStopped && <MessageEnding>{STOPPED}</MessageEnding>}
+          <MessageEnding>{ending}</MessageEnding>
         </MessageActions>
       )}
     </MessageItem>

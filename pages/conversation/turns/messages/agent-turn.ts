@@ -38,6 +38,8 @@ export interface AssistantTurn {
   model?: string;
   createdAt?: number;
   startsAfterWake?: true;
+  /** Set if the person's next message has interrupted the turn: how long the agent had worked on it. */
+  interruptedAfterMs?: number;
 }
 
 export interface SystemItem {
@@ -133,6 +135,10 @@ export function withoutCompactions(items: AgentTurn[]): AgentTurn[] {
   for (const item of items) {
     if (item.type === "system" && getSDKCompactStatus(item.message)) continue;
     const previous = shown.at(-1);
+    if (previous?.type === "assistant-turn" && item.type === "user" && item.message.type === "user") {
+      const { _interruptedAfterMs: interruptedAfterMs } = item.message;
+      if (interruptedAfterMs !== undefined) shown[shown.length - 1] = { ...previous, interruptedAfterMs };
+    }
     const isContinued =
       previous?.type === "assistant-turn" &&
       item.type === "assistant-turn" &&

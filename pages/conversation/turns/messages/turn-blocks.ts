@@ -4,7 +4,6 @@ import type {
   ContentBlock,
   SDKAssistantMessage,
   SDKMessage,
-  SDKResultMessage,
   ToolUseBlock,
 } from "@velmora/shared/types/agent-message.ts";
 import { largestWindow } from "../../../rules/stream-events.ts";
@@ -165,18 +164,4 @@ export function readTurnUsage(messages: SDKMessage[]): { durationMs?: number; us
       contextWindow: largestWindow(result),
     },
   };
-}
-
-export function hasSucceeded(messages: SDKMessage[]): boolean {
-  return endOf(messages) === "success";
-}
-
-/** Whether the run is over. A paused run isn't. */
-export function hasEnded(messages: SDKMessage[]): boolean {
-  const end = endOf(messages);
-  return end !== undefined && end !== "paused";
-}
-
-export function endOf(messages: SDKMessage[]): SDKResultMessage["subtype"] | undefined {
-  return messages.findLast((message) => message.type === "result")?.subtype;
 }

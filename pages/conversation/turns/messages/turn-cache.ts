@@ -65,6 +65,7 @@ export function turnItemsEqual(a: AgentTurn, b: AgentTurn): boolean {
     a.model === b.model &&
     a.createdAt === b.createdAt &&
     a.startsAfterWake === b.startsAfterWake &&
+    a.interruptedAfterMs === b.interruptedAfterMs &&
     sameList(a.assistantMessages, b.assistantMessages) &&
     sameList(a.turnMessages, b.turnMessages)
   );

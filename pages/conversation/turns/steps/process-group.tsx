@@ -8,6 +8,7 @@ import { ShimmerText } from "../../../rendering/parts/status-lines.tsx";
 import { formatToolLabel, getToolIcon } from "../../../rendering/tools/tool-faces.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
+import { type Ending, isAtWork } from "../messages/ending.ts";
 import { useToolResults } from "../messages/tool-results.ts";
 import type { IndexedBlock } from "../messages/turn-blocks.ts";
 import { useProcessExpansion } from "./process-expansion.ts";
@@ -20,26 +21,26 @@ interface ProcessGroupProps {
   items: IndexedBlock[];
   /** The key under which it is stored whether the group is expanded. */
   expansionKey: string;
-  isStreaming: boolean;
-  /** Whether the person has said something since. Then the agent ends its present step, and goes on below that. */
-  isPast: boolean;
+  /** How the turn has ended. Undefined if it has gone on with another group. */
+  ending: Ending | undefined;
   /** Whether the group is the last part of the turn. */
   isLast: boolean;
   renderBlock(item: IndexedBlock): ReactNode;
 }
 
-export function ProcessGroup({ expansionKey, isPast, isLast, renderBlock, ...group }: ProcessGroupProps) {
+export function ProcessGroup({ expansionKey, ending, isLast, renderBlock, ...group }: ProcessGroupProps) {
   const [isExpanded, setExpanded] = useProcessExpansion(expansionKey);
   const findResult = useToolResults();
   const { stopScroll } = useMessageList();
   // Some models hide what they think.
   const items = group.items.filter(({ block }) => block.type !== "thinking" || block.thinking);
   const blocks = items.map(({ block }) => block);
-  const isStreaming =
-    group.isStreaming && !(isPast && blocks.every((block) => block.type !== "tool_use" || findResult(block.id)));
+  // If the run goes on below, the agent ends its present step first.
+  const isInStep = blocks.some((block) => block.type === "tool_use" && !findResult(block.id));
+  const isStreaming = ending === "working" || (isAtWork(ending) && isInStep);
   // While the turn is live, failures aren't counted, because the agent may still correct them.
   const failures = isStreaming ? 0 : countFailures(blocks, findResult);
-  if (!isStreaming && items.length === 0) return null;
+  if (items.length === 0 && !(isStreaming && isLast)) return null;
   const Sign = isStreaming || blocks.some(({ type }) => type === "thinking") ? Brain : MessageSquareText;
   const toggle = () => {
     // Stops following the end of the list, so that the group expands downwards and the reader's position stays the
@@ -119,7 +120,7 @@ function Collapsible({ isOpen, children }: { isOpen: boolean; children: ReactNod
 /** This number of steps at the beginning and at the end is rendered immediately, all others later. */
 const AT_ONCE = 30;
 
-type GroupContentProps = Pick<ProcessGroupProps, "items" | "isStreaming" | "isLast" | "renderBlock">;
+type GroupContentProps = Pick<ProcessGroupProps, "items" | "isLast" | "renderBlock"> & { isStreaming: boolean };
 
 /** What the agent has said between two steps, and what it has only thought. */
 const CARDS: Partial<Record<IndexedBlock["block"]["type"], { label: string; Icon: LucideIcon }>> = {
