@@ -5,6 +5,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { MigrationComponent, MigrationMode } from "@velmora/shared/types/migration.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { isMarked } from "../sessions/session-fields.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 
 export const MANIFEST_VERSION = "2.0";
@@ -125,20 +126,6 @@ const TEAM_KEYS = [
   "teamAgentBindingReviewedAt",
 ];
 
-const DEVICE_BOUND_SESSION_KEYS = [
-  "sdkSessionId",
-  "piSessionFile",
-  "leftMemories",
-  "piEntryBindings",
-  "toldSpecialistReplies",
-  "forkSourceDir",
-  "forkSourceSdkSessionId",
-  "resumeAtMessageUuid",
-  "activeWorktree",
-  "attachedDirectories",
-  "attachedFiles",
-];
-
 const SESSION_ID_PATTERN = /^[A-Za-z0-9][\w-]{0,127}$/;
 /**
  * Other folders beside those of sessions, which are named after their ids. Names that begin with a dot can't be ids.
@@ -155,7 +142,7 @@ export function isSafeSessionId(id: unknown): id is string {
 }
 
 export function stripDeviceBoundSessionFields(session: AgentSessionMeta): AgentSessionMeta {
-  return withoutFields(session, DEVICE_BOUND_SESSION_KEYS);
+  return withoutFields(session, Object.keys(session).filter(isMarked("local")));
 }
 
 export function withoutFields<Stored extends object>(record: Stored, fields: readonly string[]): Stored {

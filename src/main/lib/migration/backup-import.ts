@@ -215,7 +215,7 @@ async function importSessions(
 }
 
 /** Runs in progress can't be resumed here, since their records are on the other machine. */
-function atRest({ durablePending: _pending, durableInput: _input, ...session }: AgentSessionMeta): AgentSessionMeta {
+function atRest(session: AgentSessionMeta): AgentSessionMeta {
   return session.delegationStatus === "running" ? { ...session, delegationStatus: "interrupted" } : session;
 }
 
