@@ -26,9 +26,9 @@ export function codeText(code: PageElement): string {
     const before = text.length;
     const areLines = !hasLines && holdsLines(part);
     for (const inner of part.parts) add(inner, areLines);
-    if (isOwnLine ? !text.endsWith("\n") || text.length === before : part.place === "block" && text.length > before) {
-      text += text.endsWith("\n") && text.length > before ? "" : "\n";
-    }
+    if (text.length > before) {
+      if (isOwnLine || part.place === "block") startLine();
+    } else if (isOwnLine) text += "\n";
   }
 
   const areLines = !hasLines && holdsLines(code);

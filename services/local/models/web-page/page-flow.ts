@@ -50,10 +50,11 @@ export class Flow {
       .replace(/(?<! ) +\n/g, "\n")
       .replace(/\n{3,}/g, "\n\n");
     this.pieces = [];
-    this.addBlock(text.trim());
+    if (text.trim()) this.blocks.push(text.trim());
   }
 
   addBlock(text: string): void {
+    this.endBlock();
     if (text) this.blocks.push(text);
   }
 

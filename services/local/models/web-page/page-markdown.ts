@@ -125,10 +125,8 @@ function writeImage({ attributes, address, isArticle, parent }: PageElement, flo
 }
 
 function writeCode(element: PageElement, flow: Flow): void {
-  if (findElement(element, ({ name }) => name === "br")) {
-    flow.endBlock();
-    flow.addBlock(codeBlock(element));
-  } else
+  if (findElement(element, ({ name }) => name === "br")) flow.addBlock(codeBlock(element));
+  else
     flow.change(
       () => writeParts(element, flow),
       (text) => `\`${text}\``,

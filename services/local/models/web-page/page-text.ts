@@ -59,8 +59,11 @@ function explainShort(text: string, root: PageElement, hints: PageHints, place: 
   if (frame && !text.includes(`(${frame.address})`)) return `[这个网页的内容在内嵌的页面里：${frame.address}]`;
   const isToBeFilled = ({ name, attributes, parts }: PageElement) =>
     name === "div" && attributes.id !== undefined && !parts.some((part) => textOf(part).trim());
-  if (!hints.hasScripts || !(length === 0 || hints.asksForScripts || findElement(root, isToBeFilled))) return "";
-  const missing = length < HARDLY_ANY ? "内容要" : "其余内容可能要";
+  // Other short pages may only have a counter or the like to be filled.
+  const isWritten = findElement(root, ({ name }) => name === "p") !== undefined;
+  const isShell = length === 0 || (!isWritten && findElement(root, isToBeFilled) !== undefined);
+  if (!hints.hasScripts || !(isShell || hints.asksForScripts)) return "";
+  const missing = length < HARDLY_ANY && !isWritten ? "内容要" : "其余内容可能要";
   return `[这个网页的${missing}由脚本载入，这里读不到。请改用浏览器工具（BrowserNavigate）打开它]`;
 }
 
