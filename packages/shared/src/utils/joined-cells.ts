@@ -14,7 +14,7 @@ export function placeCells<Cell extends object>(
   rows: readonly (readonly Cell[])[],
   spanOf: (cell: Cell) => { columns: number; rows: number },
 ): CellPlace<Cell>[][] {
-  const MOST_COLUMNS = 1000;
+  const MOST_COLUMNS = 200;
   /** For each column: the row below the cell that reaches down here, and whether it begins in this column. */
   const reach: { end: number; isFirst: boolean }[] = [];
   const used = new Set<number>();
@@ -28,7 +28,7 @@ export function placeCells<Cell extends object>(
       const first = line.length;
       used.add(first);
       line.push(cell);
-      const end = first + Math.min(span.columns || 1, MOST_COLUMNS);
+      const end = Math.max(first + 1, Math.min(first + (span.columns || 1), MOST_COLUMNS));
       while (line.length < end) line.push("left");
       // A height of 0 reaches to the end.
       const below = span.rows === 0 ? rows.length : row + (span.rows || 1);

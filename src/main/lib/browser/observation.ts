@@ -1,5 +1,5 @@
 // Reads a page for the agent. The agent gets references to elements, which are valid as long as their element is there.
-import type { AgentCall, Browser, BrowserElementRef, ShownElement, Tab } from "./model.ts";
+import type { AgentCall, Browser, BrowserElementRef, ElementPlace, ShownElement, Tab } from "./model.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
 import { nameUnreadableDocument, readPage } from "./reading.ts";
 import { findLastingParts } from "./rules/lasting-texts.ts";
@@ -103,7 +103,7 @@ async function read(operation: Operation, limit: number, { isWhole = false } = {
     const note = unreadable || (all.length === 0 && page.facts.hasPicture && ONLY_DRAWN);
     const before = new Map(tab.shown);
     const shown = showElements(tab, chosen, all);
-    const gone = forgetGone(tab, page, before);
+    const gone = forgetGone(tab, page, all, before);
     trace(tab, "observe", `读取到 ${chosen.length}/${all.length} 个元素`);
     const isTold = ({ node }: PageElement) => tab.shown.has(keyOf(node));
     const isNews = ({ node }: PageElement) => tab.shown.get(keyOf(node)) !== before.get(keyOf(node));
@@ -162,23 +162,31 @@ function findKnown(tab: Tab, element: PageElement, rows: Rows): ShownElement | u
 }
 
 /** Takes back what can't be seen any more, and names it. What lies behind a dialog is still there. */
-function forgetGone(tab: Tab, page: FrameTree, before: ReadonlyMap<string, ShownElement>): string[] {
+function forgetGone(
+  tab: Tab,
+  page: FrameTree,
+  all: readonly PageElement[],
+  before: ReadonlyMap<string, ShownElement>,
+): string[] {
+  const told = new Set(all.map(({ node }) => keyOf(node)));
+  const isGone = (place: ElementPlace) => !told.has(keyOfPlace(place)) && !isThere(page, place);
   const names: string[] = [];
   for (const [key, element] of before) {
     if (tab.shown.get(key) !== element) names.push(element.name);
-    else if (!isThere(page, element.place)) {
+    else if (isGone(element.place)) {
       tab.shown.delete(key);
       names.push(element.name);
     }
   }
-  for (const [ref, target] of tab.refs) if (!isThere(page, target)) tab.refs.delete(ref);
+  for (const [ref, target] of tab.refs) if (isGone(target)) tab.refs.delete(ref);
   // What a page has only drawn anew isn't gone.
   const present = new Set([...tab.shown.values()].map(({ name }) => name));
   return nameGone(names.filter((name) => !present.has(name)));
 }
 
 const placeOf = ({ frame, backendNodeId }: PageNode) => ({ backendNodeId, process: frame.process });
-const keyOf = ({ frame, backendNodeId }: PageNode) => `${frame.process?.id ?? ""} ${backendNodeId}`;
+const keyOfPlace = ({ backendNodeId, process }: ElementPlace) => `${process?.id ?? ""} ${backendNodeId}`;
+const keyOf = (node: PageNode) => keyOfPlace(placeOf(node));
 
 function describePage(tab: Tab, elements: ObservedElement[], more: number): BrowserObservation {
   updateNavigationState(tab);

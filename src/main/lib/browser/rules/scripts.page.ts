@@ -337,8 +337,12 @@ export function extractContent(
   function renderCode(code: Element): string {
     let content = "";
     function visit(node: Node): void {
-      if (++visitedNodes > MAX_NODES || budgets.output === 0) stoppedEarly = true;
-      else if (node.nodeType === Node.TEXT_NODE) {
+      if (visitedNodes >= MAX_NODES || budgets.output === 0) {
+        stoppedEarly = true;
+        return;
+      }
+      visitedNodes++;
+      if (node.nodeType === Node.TEXT_NODE) {
         const text = (node as Text).substringData(0, budgets.raw + 1);
         content += emit(take("raw", text.replaceAll("\u00a0", " ")));
       } else if ((node as Element).localName === "br") content += "\n";
