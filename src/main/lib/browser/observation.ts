@@ -172,7 +172,10 @@ function forgetGone(
   const isGone = (place: ElementPlace) => !told.has(keyOfPlace(place)) && !isThere(page, place);
   const names: string[] = [];
   for (const [key, element] of before) {
-    if (tab.shown.get(key) !== element) names.push(element.name);
+    const now = tab.shown.get(key);
+    // What has kept its reference has only changed.
+    const isSame = now === element || (now?.ref !== undefined && now.ref === element.ref);
+    if (!isSame) names.push(element.name);
     else if (isGone(element.place)) {
       tab.shown.delete(key);
       names.push(element.name);
