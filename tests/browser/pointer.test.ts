@@ -99,6 +99,15 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
   );
 });
 
+test("the tip of one button doesn't keep the pointer from the next", async () => {
+  const id =
+    await visit(`<style>p:not(:hover) > i { display: none } i { position: absolute; z-index: 1; left: 0; width: 200px; height: 99px }</style>
+    <p>${button("保存")}<i>存到本机</i></p><p>${button("发送")}</p>`);
+  await core.browser.hover(id, await refOf(id, "保存"));
+  await core.browser.click(id, await refOf(id, "发送"));
+  expect(await core.run(id, "hits")).toEqual(["发送"]);
+});
+
 test("an entry takes the place of the one on which it is dropped, up and down, and the new order is told", async () => {
   const id = await visit(`<ul ondragstart="dragged = event.target" ondragover="event.preventDefault()"
     ondrop="place = event.target.closest('li'); box = place.getBoundingClientRect(); middle = box.top + box.height / 2;

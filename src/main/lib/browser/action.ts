@@ -24,6 +24,8 @@ const ATTEMPTS: readonly (PointWish & { pauseMs?: number })[] = [
   { isAnyPart: true, pauseMs: 500 },
 ];
 const COVER_LENGTH = 40;
+export const MOUSE = "Input.dispatchMouseEvent";
+const CORNER = { type: "mouseMoved", x: 0, y: 0 };
 const TAB = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
 
 export interface Action {
@@ -31,8 +33,11 @@ export interface Action {
   /** `process` is that of the element, if the command is about one. */
   send<Reply = Params>(method: string, params: Params, process?: FrameProcess): Promise<Reply>;
   highlight(target: BrowserElementRef): Promise<void>;
-  /** Where a click reaches the element. Scrolls to it if need be, and waits until nothing covers it. */
-  pointOf(target: BrowserElementRef): Promise<Point>;
+  /**
+   * Where a click reaches the element. Scrolls to it if need be, and waits until nothing covers it. `isFree` lets the
+   * pointer leave its last place, since a tip that it has left there can be in the way.
+   */
+  pointOf(target: BrowserElementRef, isFree?: boolean): Promise<Point>;
   /** The same where it is just now. Undefined if there is no such point. */
   pointNow(target: BrowserElementRef): Promise<Point | undefined>;
   /** The place in the window of a point in the element's frame. Undefined if the frame is covered there. */
@@ -78,14 +83,15 @@ export function beginAction(operation: Operation): Action {
       };
       return action.send<EvaluationReply>("Runtime.callFunctionOn", request, target.process);
     },
-    async pointOf(target) {
+    async pointOf(target, isFree = false) {
       let reply: PointReply = {};
-      for (const { pauseMs, ...wish } of ATTEMPTS) {
+      for (const [attempt, { pauseMs, ...wish }] of ATTEMPTS.entries()) {
         if (pauseMs) await pause(pauseMs);
         reply = await findPoint(target, wish);
         if (reply.point) return reply.point;
         if (reply.obstacle === "hidden") break;
         if (reply.isCalendar) await leaveField();
+        if (isFree && attempt === 0 && reply.obstacle === "covered") await action.send(MOUSE, CORNER);
       }
       throw new Error(explainObstacle(target.label, reply));
     },

@@ -1,8 +1,8 @@
 // Lets the agent drag one element to another, such as an entry to another place of its list.
 import { setTimeout as pause } from "node:timers/promises";
-import { type Action, beginAction } from "./action.ts";
+import { type Action, beginAction, MOUSE } from "./action.ts";
 import { cdp } from "./cdp.ts";
-import { MOUSE, PRESS, pointBeforePress, RELEASE } from "./input.ts";
+import { PRESS, pointBeforePress, RELEASE } from "./input.ts";
 import type { AgentCall, Browser, BrowserElementRef } from "./model.ts";
 import { inAgentTab } from "./queue.ts";
 import type { Point } from "./rules/script-inputs.ts";
@@ -11,11 +11,13 @@ import { assertSameTarget } from "./same-target.ts";
 import { settle } from "./settling.ts";
 import { buildState, trace } from "./state.ts";
 
+/** With the first pixels the page begins to drag, which has to be where the button was pressed, before it scrolls. */
+const BEGIN = 6;
 /**
- * The parts of the way at which the pointer stops. The page begins to drag at the first one, and lists look at the
- * direction. If the button is released before the target has accepted it, nothing is dropped.
+ * The parts of the way at which the pointer stops. Lists look at its direction, and if the button is released before
+ * the target has accepted the element, nothing is dropped.
  */
-const STOPS = [0.1, 0.5, 0.9, 1, 1];
+const STOPS = [0.5, 0.9, 1, 1];
 const STOP_MS = 80;
 
 /** `order` is what the entries of the list say, if both elements are in one. */
@@ -31,13 +33,16 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
     await assertSameTarget(operation, target);
     const start = await pointBeforePress(operation, action, source);
     await action.send(MOUSE, { ...PRESS, ...start });
+    async function moveTo(place: Point): Promise<void> {
+      await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...place });
+      await pause(STOP_MS);
+    }
     try {
+      await moveTo({ x: start.x + BEGIN, y: start.y + BEGIN });
       const inList = await askList<Point>(action, "findDropPoint", target, source);
       const end = (inList && (await action.fromFrame(target, inList))) ?? (await action.pointOf(target));
       for (const part of STOPS) {
-        const place = { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part };
-        await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...place });
-        await pause(STOP_MS);
+        await moveTo({ x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part });
       }
       await action.send(MOUSE, { ...RELEASE, ...end });
     } catch (error) {

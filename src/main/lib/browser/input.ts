@@ -1,6 +1,6 @@
 // Lets the agent use a page like a person: with the pointer, the keyboard and by choosing files.
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
-import { type Action, beginAction, orGone } from "./action.ts";
+import { type Action, beginAction, MOUSE, orGone } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
 import { inAgentTab, type Operation } from "./queue.ts";
@@ -17,7 +17,6 @@ import { assertSameTarget, isSamePlace, readAxNode } from "./same-target.ts";
 import { buildState, trace } from "./state.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
-export const MOUSE = "Input.dispatchMouseEvent";
 const KEY = "Input.dispatchKeyEvent";
 export const PRESS = { type: "mousePressed", button: "left", clickCount: 1 };
 export const RELEASE = { ...PRESS, type: "mouseReleased" };
@@ -166,7 +165,7 @@ async function isOneOfSeveral(action: Action, target: BrowserElementRef): Promis
 
 /** Moves the pointer to the element, and returns the place. */
 async function pointAt(operation: Operation, action: Action, target: BrowserElementRef): Promise<Point> {
-  const [point] = await Promise.all([action.pointOf(target), action.highlight(target)]);
+  const [point] = await Promise.all([action.pointOf(target, true), action.highlight(target)]);
   // Only now, since a list that is scrolled can use the element again for another row.
   await assertSameTarget(operation, target);
   await action.send(MOUSE, { type: "mouseMoved", ...point });

@@ -39,6 +39,7 @@ export function findEntries(dragged: Node, target: Node) {
 export function findDropPoint(this: Node, dragged: Node, find: Find): Point | null {
   const found = find(dragged, this);
   if (!found) return null;
+  found.to.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
   const [from, to] = [found.from.getBoundingClientRect(), found.to.getBoundingClientRect()];
   const isBeside = (box: DOMRect) => box.top < to.bottom && box.bottom > to.top;
   const isInLine = found.entries.some((entry) => entry !== found.to && isBeside(entry.getBoundingClientRect()));
