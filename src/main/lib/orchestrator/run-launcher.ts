@@ -189,15 +189,21 @@ export class RunLauncher {
     caller: RunCaller,
     extraTools?: readonly CustomToolDefinition[],
   ): Promise<void> {
+    const { queue, streams } = this.#needs;
+    const { sessionId, resumePending, userMessageUuid } = input;
     const { stop, pause } = start;
     const tellEnd = (run: EndedRun) => this.#tellEnd(run);
     const reporter = new RunReporter(input, start, route, caller, { ...this.#needs, tellEnd });
+    // The message may still be in the queue, which would send it again at the run's end.
+    const resumedId = resumePending && userMessageUuid;
+    if (resumedId) queue.resume(sessionId, resumedId);
     try {
       await runMessage({ input, stop, pause, reporter, binding, extraTools }, this.#needs, this.#needs.runs);
     } catch (error) {
       reporter.crashed(error);
     } finally {
-      this.#needs.streams.end(input.sessionId, route);
+      if (resumedId) queue.onRunComplete(sessionId, resumedId);
+      streams.end(sessionId, route);
     }
   }
 }

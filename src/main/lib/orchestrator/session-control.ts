@@ -159,14 +159,7 @@ export class SessionControl {
         userMessage: "",
         resumePending: true,
       };
-      // The message may still be in the queue, which would send it again at the run's end.
-      const messageId = durableInput?.userMessageUuid;
-      if (messageId) queue.resume(sessionId, messageId);
-      try {
-        await run(input, start);
-      } finally {
-        queue.onRunComplete(sessionId, messageId);
-      }
+      await run(input, start);
     });
   }
 

@@ -224,6 +224,25 @@ test("waiting messages survive a crash, and one that was under way is neither sa
   expect(asked(last, id)).toHaveLength(4);
 });
 
+test("a helper whose parent lets it go on after a crash carries out a waiting message only once", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession();
+  await enqueue(world, id, "A");
+  await until(isWorking(world, id));
+
+  using restarted = openTestWorld({ root: world.root, host: world.host, scripts: [reply("Done")] });
+  restarted.agent.setVisibleAgentSession(restarted.page, id);
+  const { durableInput } = restarted.sessions.getAgentSessionMeta(id)!;
+  const resumed = {
+    ...restarted.message(id, "", durableInput),
+    resumePending: true,
+    triggeredBy: "delegation",
+  } as const;
+  await restarted.agent.runAgentHeadless(resumed, { onError() {}, onComplete() {} });
+  await until(isAtRest(restarted, id));
+  expect(restarted.transcript(id)).toEqual(["user: A", "assistant: Done", "result: success"]);
+});
+
 test("a queue that can't be read fails for pages only, hides no other, and stays on disk as it is", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });
   const id = world.newSession();
