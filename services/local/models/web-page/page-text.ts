@@ -18,7 +18,10 @@ export function readPageText({ html, url }: WebPage): string {
   const document = openPage(html);
   const base = URL.parse(document.querySelector("base[href]")?.getAttribute("href") ?? "", url)?.href ?? url;
   const hints = readHints(document);
-  const sheets = Array.from(document.querySelectorAll("style"), (sheet) => (sheet as PageNode).textContent).join("\n");
+  const sheets = Array.from(
+    document.querySelectorAll("style"),
+    (sheet) => (sheet as unknown as PageNode).textContent,
+  ).join("\n");
   for (const element of document.querySelectorAll(
     "script:not([type='application/ld+json']), style, noscript, template",
   ))
@@ -26,7 +29,7 @@ export function readPageText({ html, url }: WebPage): string {
   // WeChat's own script shows the article when all of it has arrived.
   for (const article of document.querySelectorAll("#js_content")) article.removeAttribute("style");
 
-  const { root, elements } = readTree(document.body, sheets, { url, base });
+  const { root, elements } = readTree(document.body as unknown as PageNode, sheets, { url, base });
   const article = new Readability(document, { serializer: (content) => content as unknown as PageNode }).parse();
   for (const node of article?.content?.querySelectorAll("*") ?? []) {
     for (const name of node.getAttributeNames()) {

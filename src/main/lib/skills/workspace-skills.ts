@@ -32,10 +32,6 @@ export function getAllWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
   return [true, false].flatMap((enabled) => listSkills(workspaceSlug, enabled));
 }
 
-export function getWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
-  return listSkills(workspaceSlug, true);
-}
-
 /** Only until the library is used do workspaces have copies of the skills that come with the program. */
 function listSkills(workspaceSlug: string, enabled: boolean): SkillMeta[] {
   const skills = scanSkillsInDir(skillsDir(workspaceSlug, enabled), enabled);
