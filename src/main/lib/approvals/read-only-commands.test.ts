@@ -48,6 +48,8 @@ const LOOKING = [
   'man -P cat ls; export PATH="$HOME/.cargo/bin:/usr/local/go/bin:$PATH"; go version',
   "terraform plan; aws ec2 describe-instances; gcloud compute instances list; gh api repos/a/b/pulls; helm list -A",
   "fd -Hx wc -l; fd -tx; kubectl get pods -o yaml; pip install --dry-run --report - a; gradle -p app tasks --all",
+  "rg -n -- --fix a; rg -e --fix a; grep -e --write b; git grep -- --log-file; mvn -pl core dependency:tree -DoutputType=dot",
+  "phpcs --report-width=120 a; tsc --noEmit --incremental false; mypy --cache-dir /dev/null a; http --print=Hh a.example",
   "sometool --version; python -m pip list; perl -ne 'print if /a/' b; redis-cli keys 'a*'",
 ];
 
@@ -209,6 +211,7 @@ const WRITING = [
   "gradle tasks clean",
   "rsync -n --log-file=a b c",
   "mvn dependency:tree -DoutputFile=a",
+  "semgrep --json-output=a b",
   "pip list --log a",
   "git --exec-path=. ls-remote https://example.com",
   "GIT_CONFIG_COUNT=1 GIT_CONFIG_KEY_0=core.fsmonitor GIT_CONFIG_VALUE_0=./a git status",

@@ -3,7 +3,14 @@
 // reading.
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { type Arguments, has } from "./reading-calls.ts";
-import { NAMES_PROGRAM, READING_PROGRAMS, type ReadingRule, tellsOfItself, WRITES_FILE } from "./reading-programs.ts";
+import {
+  NAMES_PROGRAM,
+  READERS,
+  READING_PROGRAMS,
+  type ReadingRule,
+  tellsOfItself,
+  WRITES_FILE,
+} from "./reading-programs.ts";
 import { splitShellCommands } from "./shell-commands.ts";
 
 /** Folders whose programs are those that their names say: of the system, and of a project's packages. */
@@ -88,6 +95,7 @@ function reads(words: Arguments): boolean {
     // The program may be in the same word, as in "-xrm".
     return !has(args, /^-[HIusigFalLp01q]*[xX]./) && findReads(args, /^(?:-[HIusigFalLp01q]*[xX]|--exec(?:-batch)?)$/);
   }
+  if (READERS.includes(name)) return true;
   const rule = READING_PROGRAMS.get(name);
   if (rule) return tellsOfItself(args) || follows(rule, args);
   return /^[\w.+-]+$/.test(name) && args.length === 1 && /^--(?:version|help)$/.test(args[0]!);
@@ -95,7 +103,10 @@ function reads(words: Arguments): boolean {
 
 function follows(rule: ReadingRule, args: Arguments): boolean {
   const { never, neverAs, needs, most, valued = NONE, judge } = rule;
-  if (args.some((arg) => WRITES_FILE.test(arg) || never?.test(arg)) || neverAs?.test(args.join(" "))) return false;
+  if (args.some((arg) => never?.test(arg)) || neverAs?.test(args.join(" "))) return false;
+  // Behind "--" stands no option.
+  const options = args.slice(0, args.includes("--") ? args.indexOf("--") : undefined);
+  if (options.some((arg, index) => WRITES_FILE.test(arg) && !valued.test(args[index - 1] ?? ""))) return false;
   if (needs && !args.some((arg) => needs.test(arg))) return false;
   const operands = args.filter((arg, index) => !/^-./.test(arg) && !valued.test(args[index - 1] ?? ""));
   if (most !== undefined && operands.length > most) return false;

@@ -69,8 +69,8 @@ const GIT_PROGRAMS =
     (letter) => `[${letter}${letter.toUpperCase()}]`,
   );
 
-/** Programs that read whatever they are told. */
-const READERS = `
+/** Programs that read whatever they are told. What looks like an option of another program may be what they search for. */
+export const READERS: readonly string[] = `
   ls ll la l dir vdir exa eza lsd cat tac head tail more nl wc cut tr paste join comm cmp diff
   colordiff difft icdiff column fold fmt pr expand unexpand rev look tsort strings od hexdump hexyl hd
   grep egrep fgrep zgrep zegrep zfgrep bzgrep xzgrep pdfgrep findstr jq gojq gron jless
@@ -102,7 +102,7 @@ const RULES: Record<string, ReadingRule> = {
   "less zless most": { never: /^(?:-[oO]|--log-file)/i },
   tree: { never: /^(?:-\w*o|--output)/ },
   file: { never: /^(?:-\w*C|--co)/ },
-  rg: { never: /^--(?:pre|hostname-bin)(?:=|$)/ },
+  rg: { never: /^--(?:pre|hostname-bin)(?:=|$)/, valued: /^(?:-\w*e|--regexp)$/ },
   "ag ack ugrep bat batcat delta": { never: /^--(?:pager|filter|save-config)(?:=|$)/ },
   diff3: { never: /^--diff-program/ },
   // Also runs scripts, and saves what they have changed.
@@ -286,7 +286,7 @@ const RULES: Record<string, ReadingRule> = {
     never: /^(?:-[qSNxcn]*[oa]|--(?:post|method|body|append-output|save|warc))/,
   },
   "http https xh xhs": {
-    never: /^(?:POST|PUT|PATCH|DELETE)$|^[\w-]+:?=|^(?:-[od]|--(?:output|download|form|session(?!-read)))/,
+    never: /^(?:POST|PUT|PATCH|DELETE)$|^\w[\w-]*:?=|^(?:-[od]|--(?:output|download|form|session(?!-read)))/,
   },
   grpcurl: { needs: /^(?:list|describe)$/ },
   "reg schtasks sc net winget choco scoop": { judge: ([command = ""]) => WINDOWS_LOOKS.test(command) },
@@ -456,10 +456,10 @@ const RULES: Record<string, ReadingRule> = {
   "mvn mvnw": {
     judge: (args) =>
       args.length > 0 &&
-      args.every((arg) =>
-        /^-|^(?:dependency:(?:tree|list|analyze.*|resolve)|help:[\w-]+|versions:display-[\w-]+)$/.test(arg),
+      take(args, /^(?:-(?:pl|f|s)|--(?:projects|file|settings))$/).rest.every((arg) =>
+        /^(?:dependency:(?:tree|list|analyze.*|resolve)|help:[\w-]+|versions:display-[\w-]+)$/.test(arg),
       ),
-    never: /^(?:-Doutput|-l$)/i,
+    never: /^(?:-Doutput(?!Type)|-l$)/i,
   },
   "gradle gradlew": {
     judge: (args) =>
@@ -514,7 +514,8 @@ const RULES: Record<string, ReadingRule> = {
   // --- Checks that change nothing
   "tsc vue-tsc": {
     needs: /^--(?:noEmit|showConfig|listFilesOnly)$/i,
-    never: /^(?:--(?:init|watch|outDir|build|incremental|tsBuildInfoFile|generate.*)|-[wb])$/i,
+    never: /^(?:--(?:init|watch|outDir|build|tsBuildInfoFile|generate.*)|-[wb])$/i,
+    neverAs: /--incremental(?! false)/i,
   },
   prettier: { never: /^(?:-\w*w|--cache.*)$/ },
   markdownlint: { never: /^-[of]$/ },
@@ -528,7 +529,7 @@ const RULES: Record<string, ReadingRule> = {
     markdownlint-cli2 cspell kubeval kubeconform kube-score checkov tflint depcheck attw publint staticcheck
     phpstan phpcs radon browserslist`]: {
     never:
-      /^--?(?:fix|install-types|write|create|in-place|update|output-file|init|cache(?!-dir=\/dev)|generate-b|[\w-]+-report$|report-\w+=)/,
+      /^--?(?:fix|install-types|write|create|in-place|update|output-file|init|cache(?!-dir)|generate-b|[\w-]+-report$|report-(?!width)\w+=)/,
   },
   "bandit pylint pip-audit": { never: /^(?:-o|--output(?:$|=)|--fix)/ },
   biome: { reads: "check lint ci format explain rage search version", never: /^--(?:write|fix|apply.*|unsafe)$/ },
@@ -543,7 +544,7 @@ const RULES: Record<string, ReadingRule> = {
   rubocop: { never: /^(?:-[aAxo]|--(?:auto.*|fix.*|regenerate.*|auto-gen-config|init|out|server))$/ },
   "madge dependency-cruiser depcruise": { never: /^(?:-i|--image|-f|--output-to|--init)$/ },
   "ncu npm-check-updates": { never: /^(?:-\w*u\w*|--upgrade|-i|--interactive)$/ },
-  "trivy semgrep gitleaks": { never: /^(?:-[or]|--(?:output|autofix).*)$/ },
+  "trivy semgrep gitleaks": { never: /^(?:-[or]|--(?:[\w-]*output|autofix).*)$/ },
   haproxy: { needs: /^-c$/ },
   "nginx httpd apachectl apache2ctl sshd postfix promtool": {
     needs: /^(?:-[tTvVSM]|configtest|check)$/,
@@ -669,7 +670,6 @@ const RULES: Record<string, ReadingRule> = {
 };
 
 export const READING_PROGRAMS: ReadonlyMap<string, ReadingRule> = new Map([
-  ...READERS.map((name): [string, ReadingRule] => [name, {}]),
   ...Object.entries(RULES).flatMap(([names, rule]) =>
     names.split(/\s+/).map((name): [string, ReadingRule] => [name, rule]),
   ),
