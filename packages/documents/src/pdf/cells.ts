@@ -36,6 +36,7 @@ export function findTables(
 ): { tables: FramedCell[][][]; texts: TextPiece[][] } {
   const frames = findFrames(rules);
   const free = new Set(pieces);
+  const places = new Map(pieces.map((piece, index) => [piece, index]));
   const tables: { first: number; frame: Rule; rows: FramedCell[][] }[] = [];
   for (const frame of frames) {
     const cells: FramedCell[] = [];
@@ -49,7 +50,7 @@ export function findTables(
     const isTable = cells.some(({ box }) =>
       cells.some((other) => isSame(other.box.top, box.top) && !isSame(other.box.left, box.left)),
     );
-    if (!isTable || !hasRows(cells)) continue;
+    if (!isTable || hasRows(cells, places)) continue;
     for (const cell of cells) for (const piece of cell.pieces) free.delete(piece);
     const tops = cells.map(({ box }) => box.top).sort((one, other) => other - one);
     const rows = tops
@@ -73,21 +74,21 @@ export function findTables(
   return { tables: tables.map(({ rows }) => rows), texts };
 }
 
-/** Some tables have lines between their columns only, or around some of their cells. Then most numbers share a frame. */
-function hasRows(cells: readonly FramedCell[]): boolean {
-  const edges = cells.flatMap(({ box, pieces }) =>
-    pieces.flatMap(({ transform: [, , , , left = 0], width }) => [left - box.left, box.right - left - width]),
-  );
-  const counts = cells.map(({ box, pieces }) => {
+/**
+ * Some tables have lines between their columns only, or around some of their cells. Then most numbers share a frame with
+ * others that stand beside them, or were written after the rest of the row.
+ */
+function hasRows(cells: readonly FramedCell[], places: ReadonlyMap<TextPiece, number>): boolean {
+  const counts = cells.map(({ pieces }) => {
     const figures = pieces.filter(({ str }) => isFigure(str));
-    const [first, next, ...others] = figures;
-    // A long number may go on in the next line, where its cell has no more space.
-    const space = box.right - box.left - 2 * Math.max(Math.min(...edges), 0);
-    const isBroken = next && others.length === 0 && first!.width + next.width / next.str.length > space;
-    return isBroken ? 1 : figures.length;
+    const isBeside = figures.some(
+      ({ transform }, index) => index > 0 && isSame(transform[5]!, figures[index - 1]!.transform[5]!),
+    );
+    const isWhole = places.get(pieces.at(-1)!)! - places.get(pieces[0]!)! === pieces.length - 1;
+    return isWhole && !isBeside ? Math.min(figures.length, 1) : figures.length;
   });
   const alone = counts.filter((count) => count === 1).length;
-  return alone >= counts.reduce((sum, count) => sum + count, 0) - alone;
+  return alone < counts.reduce((sum, count) => sum + count, 0) - alone;
 }
 
 const isSame = (one: number, other: number) => Math.abs(one - other) < NEAR;

@@ -268,6 +268,23 @@ test("a number with spaces in it is one cell, also where its parts begin at the 
   expect(layOutPage(page)).toBe("高中\t15 455\n职校\t35 190\n大学\t20 527\n其他\t63 (18.5%)");
 });
 
+test("the paragraphs of cells that share a frame are rows, each with the numbers beside it", () => {
+  const rules = [0, 20, 90].map((y) => ({ left: -5, right: 295, top: 812 - y, bottom: 812 - y }));
+  const sides = [0, 100, 200, 300].map((x) => ({ left: x - 5, right: x - 5, top: 812, bottom: 722 }));
+  const columns = [
+    ["水管", "三通阀门", "龙头"],
+    ["1", "2", "3"],
+    ["10.00", "20.00", "30.00"],
+  ];
+  const page = [
+    ...[piece("品名", 0, 0), piece("数量", 100, 0), piece("金额", 200, 0)],
+    ...columns.flatMap((texts, column) => texts.map((text, index) => piece(text, column * 100, 20 + index * 24))),
+  ];
+  expect(layOutPage(page, [...rules, ...sides])).toBe(
+    "品名\t数量\t金额\n水管\t1\t10.00\n三通阀门\t2\t20.00\n龙头\t3\t30.00",
+  );
+});
+
 test("a word of a sentence is no cell, although others begin at its place further down", () => {
   const table = [25, 40, 55].flatMap((y) => [piece("地区", 0, y), piece("人数", 64, y)]);
   const sentence = [

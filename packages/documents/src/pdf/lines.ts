@@ -196,7 +196,8 @@ function joinLines(lines: readonly Line[]): Block[] {
 function isNextLine(line: Line, above: Line): boolean {
   const [small, large] = [Math.min(line.size, above.size), Math.max(line.size, above.size)];
   const drop = (above.y - line.y) / large;
-  const isBelow = drop >= 0.5 && drop <= GAP.line && isMet(line, above) && middleOf(line) > above.floor!;
+  const isBelow =
+    drop >= 0.5 && drop <= GAP.line && isMet(line, above) && middleOf(line) > (above.floor ?? Number.NEGATIVE_INFINITY);
   return isBelow && large < small * 1.15 && isAligned(line, above);
 }
 
