@@ -237,7 +237,8 @@ const SUBJECT = /^(?:用户|the user|我|他|她)(?:的|自己)?\s*/i;
 const BEFORE_STATEMENT = /(?:^|[^\p{L}\p{N}]|(?<!不是)我的?|记(?:得|住|着|一下|下来?)?|忘了?|(?<!\p{L})i|my|that)$/u;
 
 /** Whom the person means by these, only earlier messages can tell. */
-const POINTS_BACK = /他们|她们|它们|对方|[这那]家|(?<![其吉])[他她它]|\b(?:they|them|their|he|him|she|her|his|its?)\b/i;
+const POINTS_BACK =
+  /(?:他们|她们|它们|对方|[这那]家)(?:公司|那边)?|(?<![其吉])[他她它]|\b(?:they|them|their|he|him|she|her|his|its?)\b/i;
 
 /**
  * What the message says of `content`, in the person's own words, so that nothing else gets into the memory: `content`
@@ -267,26 +268,28 @@ export function findOwnWords(message: string, content: string, earlier = ""): st
  * that before, and not in the sentence itself.
  */
 function findMeant(sentence: string, start: number, end: number, content: string, earlier: string): string | undefined {
-  const from = content.startsWith(sentence.slice(0, start)) ? start : 0;
+  const before = sentence.slice(0, start);
+  const from = [...before].map((_, at) => before.slice(at)).find((words) => content.startsWith(words))?.length ?? 0;
   const after = sentence.slice(end).replace(/^[的\s]+/, "");
-  const to = [after.slice(0, 2), after.slice(0, 1)].map((next) => content.indexOf(next, from)).find((at) => at > from);
+  const next = /^[a-z]+/i.exec(after) ?? [after.slice(0, 2), after.slice(0, 1)];
+  const to = next.map((words) => content.indexOf(words, from)).find((at) => at > from);
   const name = content.slice(from, to).replace(ABOUT_NAME, "").trim();
   const isInSentence = termsOf(name).some((term) => term.length > 1 && sentence.includes(term));
-  return name.length > 1 && earlier.includes(name) && !isInSentence ? name : undefined;
+  return name.length > 1 && earlier.includes(name.replace(/['’]s$/, "")) && !isInSentence ? name : undefined;
 }
 
 /** What stands before the fact in "帮我记下：周三下午不开会". */
 const REQUEST = /^(?:请|麻烦|帮我|帮忙|你|要|一定|千万)*(?:记(?:得|住|着|一下|下来?)|别忘了?|不要忘了?)[：:，,\s]*/;
 
 const FORGETTING =
-  /删|去掉|拿掉|移除|清掉|(?<!我|[别没]|不[要能会]?)忘|不用记|(?<![特分])别记|不要了|delete|remove|(?<!not |n['’]?t |never |\bi )forget|drop/i;
+  /删|去掉|拿掉|移除|清掉|(?<!(?<![帮给替])我|[别没点]|不[要能会]?)忘(?!了?(?:说|告诉))|不用记|(?<![特分])别记|不要了|delete|remove|(?<!not |n['’]?t |never |\bi )forget|drop/i;
 export const asksToForget = (text: string): boolean => FORGETTING.test(text);
 
 /** A part of a table or a document, which isn't an entry of the memory. */
 const PART_OF_DOCUMENT = /[这那第\d一两几][\s\d一二三四五六七八九十]*(?:行|列|格|栏|页|段|章|节|张|句)/;
-/** Two characters with one of these are no word that tells an entry from others. */
+/** Words that many sentences have, and two characters of which one belongs to no word. */
 const TELLS_NOTHING =
-  /[我你他她它们用户的地得是在了和与也不要对于有个给会能都就以前后每一这那些把被让请吧吗呢啊可只别]/;
+  /[我你他她它们的得是了与也不每这那些把被让吧吗呢啊]|^(?:[a-z]{1,4}|用户|[以之][前后]|可以|[还只都就需]要|[还所]有|一[个下]|时候)$/;
 
 /**
  * Whether a sentence asks to forget this entry: it has a word that no other entry has. "把菠萝那行删了" means a table, even
@@ -298,7 +301,10 @@ export function tellsOfDeletion(
   entries: readonly PersonalMemoryEntry[],
 ): boolean {
   const others = entries.filter(({ id }) => id !== entry.id).map(({ content }) => normalize(content));
-  const own = termsOf(entry.content).filter((term) => term.length > 1 && !TELLS_NOTHING.test(term));
+  const own = entry.content
+    .split(/\s+/)
+    .flatMap(termsOf)
+    .filter((term) => term.length > 1 && !TELLS_NOTHING.test(term));
   return sentencesOf(message).some((sentence) => {
     if (!asksToForget(sentence) || PART_OF_DOCUMENT.test(sentence)) return false;
     const said = own.filter((term) => normalize(sentence).includes(term));

@@ -131,27 +131,39 @@ test.each([
   ["他们的货以后都要木箱包装，记得啊", "客户江南阀门的货都用木箱包装", "江南阀门的货以后都要木箱包装，记得啊"],
   ["其他客户的货照旧，不用木箱", "江南阀门的货照旧，不用木箱", "其他客户的货照旧，不用木箱"],
   ["他们要专票", "江苏江南精密阀门有限公司要专票"],
+  ["我们和他们公司的账期是45天", "和江南阀门的账期是 45 天", "我们和江南阀门的账期是45天"],
+  ["It only accepts PDF invoices", "Contoso only accepts PDF invoices"],
   // Nobody but a web page has said this name.
   ["他们的货以后都要木箱包装", "海东阀门的货以后都要木箱包装", "他们的货以后都要木箱包装"],
 ])("%s is saved with the name that the person has said before", async (text, content, saved = content) => {
-  const { call } = await turn(text, true, "", ["给江南阀门写一份报价单，抬头是江苏江南精密阀门有限公司"]);
+  const earlier = ["给江南阀门写一份报价单，抬头是江苏江南精密阀门有限公司", "Write to Contoso"];
+  const { call } = await turn(text, true, "", earlier);
   expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
 });
 
 test("an entry is deleted by a word that only this one has, and by no table's row or \"don't forget\"", async () => {
   const topic = "工作习惯";
-  for (const content of ["报价单的有效期写 30 天", "报价单要盖章"]) await memory.write(content, topic, MANUAL);
-  const id = memory.read().entries.find(({ content }) => content.includes("有效期"))!.id;
-  const deletes = async (text: string) => {
+  const contents = ["报价单的有效期写 30 天", "报价单要盖章", "发票地址写全称", "Prefers British English"];
+  for (const content of contents) await memory.write(content, topic, MANUAL);
+  const deletes = async (text: string, about = "有效期") => {
+    const { id } = memory.read().entries.find(({ content }) => content.includes(about))!;
     const { call } = await turn(text);
     return call("delete", { id }).then(
       () => true,
       () => false,
     );
   };
-  for (const text of ["报价单那条删了吧", "别忘了有效期写 30 天", "有效期那行删了", "我忘了有效期写多少"]) {
+  for (const text of [
+    "报价单那条删了吧",
+    "别忘了有效期写 30 天",
+    "有效期那行删了",
+    "我忘了有效期写多少",
+    "忘了说，有效期写 30 天",
+  ]) {
     expect.soft(await deletes(text), text).toBe(false);
   }
+  expect.soft(await deletes("地址那条删了", "地址")).toBe(true);
+  expect.soft(await deletes("Drop the one about British English", "British")).toBe(true);
   expect(await deletes("有效期那条删了吧")).toBe(true);
 });
 
