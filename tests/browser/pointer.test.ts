@@ -71,6 +71,12 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
     hits: "打开列表",
   },
   {
+    title: "a tree's item, of which only the words react",
+    page: `<div role=tree><div role=treeitem><span ${hit("上海")}>上海</span></div></div>`,
+    name: "上海",
+    hits: "上海",
+  },
+  {
     title: "a button that moves down when the field before it is left",
     page: `<input autofocus onblur="error.hidden = false"><p id=error hidden>请填写电话</p><div>${button("提交")}</div>`,
     name: "提交",

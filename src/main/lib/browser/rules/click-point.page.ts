@@ -26,6 +26,7 @@ export async function findClickPoint(
   if (!element) return { obstacle: "hidden" };
 
   const roleOf = (node: Element) => node.getAttribute("role") ?? "";
+  const isTreeItem = (node: Element) => roleOf(node) === "treeitem";
   const isField = (node: Element) => node.matches(FIELDS) || FIELD_ROLES.test(roleOf(node));
   const isControl = (node: Element) =>
     isField(node) ||
@@ -53,6 +54,12 @@ export async function findClickPoint(
       .map((box) => cutOff(box, node))
       .filter(({ left, top, right, bottom }) => right - left >= 1 && bottom - top >= 1);
     return pieces.length > 0 ? pieces : innerOf(node).flatMap(piecesOf);
+  }
+
+  /** Those of the words of a tree's item, without the items below it. */
+  function wordsOf(node: Node): Piece[] {
+    if (node instanceof Text) return WORDS.test(node.data) ? piecesOf(node) : [];
+    return innerOf(node).flatMap((inner) => (inner instanceof Element && isTreeItem(inner) ? [] : wordsOf(inner)));
   }
 
   function cutOff({ left, top, right, bottom }: Piece, node: Node): Piece {
@@ -198,7 +205,11 @@ export async function findClickPoint(
   if (!isDrawn(this)) return { obstacle: "hidden" };
   const own = piecesOf(this);
   const hasStandIn = this !== element || isField(element) || !isControl(element);
-  const point = choose(own, element, isAnyPart ? OTHER_CONTROL : ICON) ?? (hasStandIn && chooseStandIn(element, own));
+  const point =
+    // The line of a tree is often wider than what reacts in it.
+    (this === element && isTreeItem(element) && choose(wordsOf(element), element, ELEMENT)) ||
+    choose(own, element, isAnyPart ? OTHER_CONTROL : ICON) ||
+    (hasStandIn && chooseStandIn(element, own));
   if (point) return { point };
   const [piece] = own;
   return piece ? explain(middleOf(piece)) : { obstacle: "outside" };
