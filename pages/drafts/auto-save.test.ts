@@ -65,6 +65,8 @@ let asked = 0;
 let news: Set<() => void>;
 /** While it is set, the core's answers don't arrive. */
 let hold: Promise<void> | undefined;
+/** The same, only for what changes something. */
+let holdSaves: Promise<void> | undefined;
 
 const inWorkspace = (path: string) => join(core.world.root, "agent-workspaces/site", path);
 const notes = () => inWorkspace("workspace-files/notes.md");
@@ -110,14 +112,17 @@ const FORMS: Form[] = [
     name: "an MCP server",
     isSecret: true,
     async load() {
-      const { openServerAutosave } = await import("../capabilities/mcp/server-autosave.ts");
+      const [{ openServerAutosave }, { changeValues }] = await Promise.all([
+        import("../capabilities/mcp/server-autosave.ts"),
+        import("../capabilities/mcp/server-form-values.ts"),
+      ]);
       const read = () => getEditableWorkspaceMcpConfig("site").servers.docs!;
       return async () => {
         const text = openServerAutosave("site", { name: "docs", entry: read() }, () => {});
         return {
-          type: (token) => text.type({ ...text.value, env: { TOKEN: token } }),
-          shown: () => text.value.env!.TOKEN!,
-          follow: () => text.follow(read()),
+          type: (token) => text.type(changeValues(text.value, { env: `TOKEN=${token}` })),
+          shown: () => text.value.env.replace("TOKEN=", ""),
+          follow: () => void text.reload(),
           close: text.subscribe(() => {}),
         };
       };
@@ -274,6 +279,7 @@ beforeEach(() => {
   news = new Set();
   locks = new Set();
   hold = undefined;
+  holdSaves = undefined;
   const mcpServers = { hold: async () => {} } as Partial<CoreServices["mcpServers"]> as CoreServices["mcpServers"];
   const guard = { isAllowed: () => true, allowedBases: () => [], roots: () => [], sessionFolder: () => undefined };
   const context = createTestContext(host, {
@@ -311,7 +317,7 @@ beforeEach(() => {
         if (isFull && changes.test(channel)) throw new Error("磁盘已满");
         asked++;
         const answer = await host.call(channel, ...args).finally(() => asked--);
-        await hold;
+        await (changes.test(channel) ? (holdSaves ?? hold) : hold);
         for (const tell of news) tell();
         return answer;
       },
@@ -529,6 +535,22 @@ test("a new task keeps the words that are typed while it is being created", asyn
   close();
 });
 
+test.each(tryAll)("%s shows what somebody else writes before the answer to its save arrives", async (_name, form) => {
+  const open = await (await openPage(form.load)).open();
+  await pass(100);
+  open.type("我的");
+  const answer = Promise.withResolvers<void>();
+  holdSaves = answer.promise;
+  await pass(LONG);
+  expect(form.stored()).toBe("我的");
+  form.write(theirs);
+  open.follow();
+  answer.resolve();
+  await pass(LONG);
+  expect([form.stored(), open.shown()]).toEqual([theirs, theirs]);
+  open.close();
+});
+
 test("what was read before a save, or before somebody else's change, isn't shown after it", async () => {
   const answers: ((text: string) => void)[] = [];
   const { open: text } = await openPage(async () => {
@@ -548,8 +570,8 @@ test("what was read before a save, or before somebody else's change, isn't shown
   expect(text.value).toBe("我的");
   void text.reload();
   void text.reload();
-  answers[2]!(theirs);
-  answers[1]!("我的");
+  answers.pop()!(theirs);
+  answers.pop()!("我的");
   await pass(0);
   expect(text.value).toBe(theirs);
   close();

@@ -70,8 +70,10 @@ export class AutoSave<Value> {
   #isAsking = false;
   #isLeft = false;
   #failures = 0;
-  /** Grows with each reading and each save, so that an answer is known to be old. */
+  /** Grows whenever the stored value is read or told, so that an answer is known to be old. */
   #generation = 0;
+  /** Whether what was read last isn't shown yet, or may be older than the last save. */
+  #isBehind = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #keeping: ReturnType<typeof setTimeout> | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
@@ -199,22 +201,26 @@ export class AutoSave<Value> {
 
   /** Called with the stored value, after somebody else may have changed it. */
   follow(now: Value): void {
+    const { isSame } = this.#way;
+    this.#generation++;
+    this.#isBehind = this.#state.status === "saving" && !(this.#sent !== undefined && isSame(now, this.#sent));
     if (!this.#isTyped) {
       this.#read = now;
-      if (!this.#way.isSame(now, this.value)) this.#show({ value: now });
+      if (!isSame(now, this.value)) this.#show({ value: now });
       return;
     }
     // If both have changed the same, the next save asks the person.
-    const merged = this.#state.status !== "saving" && this.#merge(this.#read, now, this.#sent);
-    if (merged === false || merged === undefined) return;
+    const merged = this.#state.status === "saving" ? undefined : this.#merge(this.#read, now, this.#sent);
+    if (merged === undefined) return;
     this.#read = now;
     this.#show({ value: merged });
     this.#keep();
   }
 
-  /** Does the same after reading the stored value, unless a later reading or a save has been faster. */
+  /** Does the same after reading the stored value, unless a later reading has been faster. */
   async reload(): Promise<void> {
     const generation = ++this.#generation;
+    this.#isBehind = true;
     const now = await this.#way.load();
     if (now !== undefined && generation === this.#generation) this.follow(now);
   }
@@ -269,7 +275,6 @@ export class AutoSave<Value> {
 
   #noteSaved(stored: Value, saved: Value): void {
     const { value } = this.#state;
-    this.#generation++;
     this.#failures = 0;
     this.#read = stored;
     this.#sent = undefined;
@@ -279,15 +284,15 @@ export class AutoSave<Value> {
     const { isLong, isSame } = this.#way;
     // A long text isn't compared while the person goes on typing, since that takes time.
     this.#isTyped = !Object.is(value, saved) && (isLong || !isSame(value, stored));
-    if (this.#isTyped) {
-      this.#show({ value: Object.is(saved, stored) ? value : (this.#merge(saved, stored) ?? value), status: "dirty" });
-      if (!this.#timer) this.#saveAfter(this.#way.pauseMs);
-    } else {
-      this.#show({ value: stored, status: "saved" });
-    }
+    // What was typed meanwhile stays as it is, even if it means the same.
+    const next = Object.is(value, saved) ? stored : Object.is(saved, stored) ? value : this.#merge(saved, stored);
+    this.#show({ value: next ?? value, status: this.#isTyped ? "dirty" : "saved" });
+    if (this.#isTyped && !this.#timer) this.#saveAfter(this.#way.pauseMs);
     this.#keep(!this.#isTyped || !isLong);
     this.#noteUse();
     this.#way.onStored?.(stored);
+    // Somebody else may have changed the value after the save had reached the core.
+    if (this.#isBehind) this.reload().catch((error) => console.error("[自动保存] 读取最新内容失败:", error));
   }
 
   forget(): void {

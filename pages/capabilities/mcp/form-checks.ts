@@ -27,23 +27,19 @@ export interface PresetFormValues {
   enabled: boolean;
 }
 
-export function checkPresetForm(
-  values: PresetFormValues,
-  taken: readonly string[],
-  edited?: NamedMcpEntry,
-): NamedMcpEntry {
+export function checkPresetForm(values: PresetFormValues, taken: readonly string[]): NamedMcpEntry {
   const name = parseWithSchema(mcpServerNameSchema, values.name);
   if (isReservedMcpName(name)) throw new Error(RESERVED_NAME_REFUSAL);
   if (taken.includes(name)) throw new Error("已经有同名的 MCP，请换一个名称");
-  const raw = readRawEntry(values, edited);
+  const raw = readRawEntry(values);
   const entry = parseWithSchema(mcpServerEntrySchema, { ...raw, enabled: values.enabled });
   if (entry.type !== "stdio" && !isWebAddress(entry.url)) throw new Error("MCP 地址需要以 http:// 或 https:// 开头");
   return { name, entry: { ...foreignMembers(raw), ...entry } };
 }
 
-function readRawEntry({ preset, fields, json, server }: PresetFormValues, edited?: NamedMcpEntry): object {
+function readRawEntry({ preset, fields, json, server }: PresetFormValues): object {
   if (json.trim()) return readPastedServer(json).entry;
-  return preset ? buildMcpPresetEntry(preset, fields) : buildMcpServerEntry(server, edited);
+  return preset ? buildMcpPresetEntry(preset, fields) : buildMcpServerEntry(server);
 }
 
 export function checkServerForm(values: ServerFormValues, taken: readonly string[]): NamedMcpEntry {

@@ -64,7 +64,7 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
   const draft = useDraft(`mcp:${props.place}/${stored.name}`, stored, { secrets: "all" });
   const { value: values } = draft;
   useOpenInnerForm(props.openForm, draft.isTyped, () => {
-    void props.onSave(checkPresetForm(values, taken, initial));
+    void props.onSave(checkPresetForm(values, taken));
     draft.end();
   });
   const [result, setResult] = useState<McpServerTestResult>();
@@ -88,7 +88,7 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
   const withChecked = (action: (server: NamedMcpEntry) => Promise<void> | void, fallback: string) => () => {
     let server: NamedMcpEntry;
     try {
-      server = checkPresetForm(values, taken, initial);
+      server = checkPresetForm(values, taken);
     } catch (refusal) {
       return setError(errorMessage(refusal));
     }
@@ -142,7 +142,6 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
         <SettingsCard>
           <ServerFields
             values={{ ...values.server, name: values.name }}
-            server={initial}
             onChange={({ name = values.name, ...changes }) => edit({ name, server: { ...values.server, ...changes } })}
           />
         </SettingsCard>

@@ -18,16 +18,16 @@ test("values that weren't changed keep their spaces and lines, and changed ones 
   const foreign = { startup_timeout_sec: 90 };
   const server = { name: "a", entry: { ...command, ...foreign, args: ["--ids=1,2", "a b"], env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
-  expect(buildMcpServerEntry({ ...values, timeout: "9s" }, server)).toEqual({ ...server.entry, timeout: 9 });
+  expect(buildMcpServerEntry({ ...values, timeout: "9s" })).toEqual({ ...server.entry, timeout: 9 });
   const typed = { ...values, args: `-y @scope/server "my folder" --ids=1,2`, env: "A＝b=c\n\nB=", timeout: "0" };
-  expect(buildMcpServerEntry(typed, server)).toEqual({
+  expect(buildMcpServerEntry(typed)).toEqual({
     ...command,
     ...foreign,
     args: ["-y", "@scope/server", "my folder", "--ids=1,2"],
     env: { A: "b=c", B: "" },
   });
   const moved = { ...values, type: "http" as const, url: " http://a ", headers: "K：a:b" };
-  expect(buildMcpServerEntry(moved, server)).toEqual({
+  expect(buildMcpServerEntry(moved)).toEqual({
     ...foreign,
     type: "http",
     enabled: false,
@@ -39,10 +39,10 @@ test("values that weren't changed keep their spaces and lines, and changed ones 
 test("a line that can't be read causes an error, unless it already existed", () => {
   const server = { name: "a", entry: { ...command, env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
-  expect(isValidServer({ ...values, command: "other" }, server)).toBe(true);
+  expect(isValidServer({ ...values, command: "other" })).toBe(true);
   const typed = { ...values, env: "TOKEN abc" };
-  expect(isValidServer(typed, server)).toBe(false);
-  expect(() => buildMcpServerEntry(typed, server)).toThrow("“TOKEN abc”这一行看不懂，请写成 KEY=VALUE");
+  expect(isValidServer(typed)).toBe(false);
+  expect(() => buildMcpServerEntry(typed)).toThrow("“TOKEN abc”这一行看不懂，请写成 KEY=VALUE");
 });
 
 const docs = { command: "npx", args: ["-y", "@company/docs"], type: "stdio" };

@@ -3,11 +3,10 @@
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { useAtomValue } from "jotai";
 import { Check } from "lucide-react";
-import { type FormEvent, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
+import { type FormEvent, useEffect, useState, useSyncExternalStore } from "react";
 import type { SaveStatus } from "../../drafts/auto-save.ts";
 import { DraftNote } from "../../drafts/draft-note.tsx";
 import { useDraft } from "../../drafts/use-draft.ts";
-import { isSameData } from "../../rules/draft-meeting.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { capabilitiesVersionAtom } from "../../state/files.ts";
 import { Button } from "../../ui/button.tsx";
@@ -17,18 +16,16 @@ import { SettingsCard, SettingsRow, SettingsSection, SettingsSwitchRow } from ".
 import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import { followMcpEntry, isSameMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
+import type { NamedMcpEntry } from "./mcp-entries.ts";
 import { openServerAutosave } from "./server-autosave.ts";
 import { ServerFields } from "./server-fields.tsx";
 import {
   buildMcpServerEntry,
-  findLineProblem,
+  changeValues,
   isSameConnection,
   isValidServer,
   NEW_SERVER,
   type ServerFormValues,
-  splitCommand,
-  toFormValues,
 } from "./server-form-values.ts";
 import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
 
@@ -67,80 +64,40 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
   );
 }
 
-function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
+function McpServerForm({ server, ...form }: McpServerFormProps) {
   const { workspaceSlug, workspaceName, onSaved, onChanged, onCancel } = form;
-  const [autosave] = useState(() => opened && openServerAutosave(workspaceSlug, opened, onChanged));
-  const stored = useSyncExternalStore(autosave?.subscribe ?? listenToNothing, () => autosave?.getState());
-  /** The server as the texts in the form show it. */
-  const [server, setServer] = useState(() => opened && { ...opened, entry: autosave!.value });
-  const shown = useRef(server?.entry);
+  const [text] = useState(() => server && openServerAutosave(workspaceSlug, server, onChanged));
+  const stored = useSyncExternalStore(text?.subscribe ?? listenToNothing, () => text?.getState());
   /** Only used for a new server. Changes to an existing one are saved automatically. */
   const draft = useDraft(`new-mcp-server:${workspaceSlug}/${server?.name ?? ""}`, NEW_SERVER, {
     secrets: ["args", "env", "url", "headers"],
   });
-  const [edited, setEdited] = useState(() => toFormValues(server?.name ?? "", server?.entry));
-  const values = server ? edited : draft.value;
-  const newest = useRef(edited);
-  /** If a line can't be read, only its field isn't saved. */
-  const readable = useRef({ env: edited.env, headers: edited.headers });
+  const values = stored?.value ?? draft.value;
   /** Returns the current form, not the last rendered one, because it may change while a test is running. */
-  const latest = () => (server ? newest.current : draft.latest().typed);
+  const latest = () => text?.value ?? draft.latest().typed;
   const [creating, runCreate] = useBusy();
   const [testing, runTest] = useBusy();
-  const isValid = isValidServer(values, server);
+  const isValid = isValidServer(values);
   const { testResult } = values;
 
-  const fill = (next: ServerFormValues, edited = server) => {
-    newest.current = next;
-    setEdited(next);
-    for (const key of ["env", "headers"] as const) {
-      if (!findLineProblem(next, key, edited)) readable.current[key] = next[key];
-    }
-  };
-
   const version = useAtomValue(capabilitiesVersionAtom);
-  const follow = useEffectEvent(async () => {
-    const isComplete = isValidServer(latest(), server) && splitCommand(latest(), server).args === latest().args;
-    if (isComplete) await autosave?.reload();
-  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
   useEffect(() => {
-    follow().catch((error) => console.error("[MCP 表单] 读取最新配置失败:", error));
-  }, [version]);
-
-  /** Shows what others have changed. All other fields stay as they are, since the person may go on typing there. */
-  const showNews = useEffectEvent((now: StoredMcpEntry) => {
-    const before = shown.current;
-    if (!server || !before || isSameMcpEntry(now, before)) return;
-    shown.current = now;
-    const old = toFormValues(server.name, before);
-    const changes = Object.entries(toFormValues(server.name, now)).filter(
-      ([key, value]) => !isSameData(value, old[key as keyof ServerFormValues]),
-    );
-    const followed = { ...server, entry: followMcpEntry(server.entry, { before, now }) };
-    setServer(followed);
-    fill({ ...latest(), ...Object.fromEntries(changes) }, followed);
-  });
-  // The person may have typed since this was rendered, so the present value is compared.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each state
-  useEffect(() => {
-    if (autosave) showNews(autosave.value);
-  }, [stored]);
+    text?.reload().catch((error) => console.error("[MCP 表单] 读取最新配置失败:", error));
+  }, [text, version]);
 
   const change = (changes: Partial<ServerFormValues>) => {
     const next = { ...latest(), ...changes };
-    if (!server) return draft.change(next);
+    if (!text) return draft.change(next);
     if (!isSameConnection(next, latest())) next.testResult = undefined;
-    fill(next);
-    shown.current = buildMcpServerEntry({ ...next, ...readable.current }, server);
-    autosave!.type(shown.current);
+    text.type(changeValues(latest(), next));
   };
 
   const test = async () => {
     change({ testResult: undefined });
     const tested = latest();
     const { success, message } = await pageBridge
-      .testMcpServer(tested.name.trim(), buildMcpServerEntry(tested, server), workspaceSlug)
+      .testMcpServer(tested.name.trim(), buildMcpServerEntry(tested), workspaceSlug)
       .catch((error): McpServerTestResult => ({ success: false, message: getIpcErrorMessage(error, "测试失败") }));
     if (server && !isSameConnection(tested, latest())) return;
     const testResult = { success, message, timestamp: Date.now() };
@@ -169,7 +126,7 @@ function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
     <form noValidate className="flex min-h-0 flex-1 flex-col" onSubmit={submit}>
       <SheetHeader
         title={server ? "编辑 MCP 服务器" : "添加 MCP 服务器"}
-        onBack={() => Promise.resolve(autosave?.save()).then(onCancel)}
+        onBack={() => Promise.resolve(text?.save()).then(onCancel)}
       >
         {stored ? (
           <AutosaveMark status={isValid || stored.status === "error" ? stored.status : "idle"} />
@@ -184,7 +141,7 @@ function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
         {!server && <DraftNote draft={draft} />}
         <SettingsSection title="基本信息" description={`用于项目「${workspaceName}」`}>
           <SettingsCard>
-            <ServerFields values={values} server={server} onChange={change} />
+            <ServerFields values={values} onChange={change} />
             <div>
               <SettingsRow
                 label="连接测试"

@@ -9,7 +9,7 @@ import { MessageLine } from "../../ui/message-lines.tsx";
 import { SettingsField, SettingsInputField, SettingsSelectField } from "../../ui/settings-layout.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { CodeArea } from "../parts/controls.tsx";
-import { formatKeyValueLines, isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
+import { formatKeyValueLines, isReservedMcpName, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
 import { looksLikeServer, readPastedServer } from "./pasted-server.ts";
 import { findLineProblem, type ServerFormValues, splitCommand, toFormValues } from "./server-form-values.ts";
 
@@ -21,20 +21,19 @@ const MCP_TRANSPORT_OPTIONS = [
 
 interface ServerFieldsProps {
   values: ServerFormValues;
-  /** Undefined for a new server. */
-  server?: NamedMcpEntry;
   onChange: (changes: Partial<ServerFormValues>) => void;
 }
 
-export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
+export function ServerFields({ values, onChange }: ServerFieldsProps) {
   const [pasteProblem, setPasteProblem] = useState("");
-  const isBuiltin = server?.entry.isBuiltin;
-  const stored = toFormValues("", server?.entry);
+  const { entry } = values;
+  const isBuiltin = entry?.isBuiltin;
+  const stored = toFormValues("", entry);
   /** Only stored values are hidden, not what the person is typing. */
   const masked = (key: "args" | "env" | "url" | "headers") => {
     if (!stored[key] || values[key] !== stored[key]) return undefined;
     if (key === "args" || key === "url") return redactSecrets(stored[key], DOTS);
-    const names = Object.keys(server?.entry[key] ?? {});
+    const names = Object.keys(entry?.[key] ?? {});
     return formatKeyValueLines(Object.fromEntries(names.map((name) => [name, DOTS])), key === "env" ? "=" : ":");
   };
   const text = (key: "name" | "command" | "timeout") => ({
@@ -76,9 +75,10 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
     if (isBuiltin || !looksLikeServer(pasted)) return;
     event.preventDefault();
     try {
-      const { name, entry } = readPastedServer(pasted);
-      const { enabled: _, testResult: __, ...filled } = toFormValues(server?.name ?? name ?? values.name, entry);
-      onChange(filled);
+      const { enabled, testResult } = values;
+      const server = readPastedServer(pasted);
+      const name = (!entry && server.name) || values.name;
+      onChange({ ...toFormValues(name, server.entry), enabled, testResult, entry });
     } catch (refusal) {
       setPasteProblem(errorMessage(refusal));
     }
@@ -87,9 +87,9 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
     <div className="divide-y divide-line" onPaste={paste}>
       <SettingsInputField
         label="服务器名称"
-        description={server ? undefined : "已有现成的 JSON 配置？直接粘贴到这里，会自动填好"}
+        description={entry ? undefined : "已有现成的 JSON 配置？直接粘贴到这里，会自动填好"}
         placeholder="例如: github-mcp"
-        disabled={server !== undefined}
+        disabled={entry !== undefined}
         error={isReservedMcpName(values.name.trim()) ? RESERVED_NAME_REFUSAL : undefined}
         {...text("name")}
       />
@@ -113,7 +113,7 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
             placeholder="例如: npx，或整行命令"
             disabled={isBuiltin}
             onBlur={() => {
-              const split = splitCommand(values, server);
+              const split = splitCommand(values);
               if (split.args !== values.args) onChange(split);
             }}
             {...text("command")}
@@ -124,7 +124,7 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
           <SettingsField
             label="环境变量"
             description="每行一个，格式: KEY=VALUE"
-            error={findLineProblem(values, "env", server)}
+            error={findLineProblem(values, "env")}
           >
             {lines("env", "GITHUB_TOKEN=xxx\nDEBUG=true")}
           </SettingsField>
@@ -142,7 +142,7 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
           <SettingsField
             label="请求头"
             description="每行一个，格式: Key: Value"
-            error={findLineProblem(values, "headers", server)}
+            error={findLineProblem(values, "headers")}
           >
             {lines("headers", "Authorization: Bearer xxx\nX-Custom-Header: value")}
           </SettingsField>

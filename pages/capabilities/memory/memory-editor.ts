@@ -132,15 +132,16 @@ export function createMemoryEditor(slug: string): MemoryEditor {
   }
 
   function follow(): void {
-    if (!isStarted || text.isTyped || state.loading || state.reading) return;
+    if (!isStarted || state.loading || state.reading) return;
     const { file } = state;
-    Promise.all([readOverview(), readMemoryFile(slug, file)])
-      .then(([overview, result]) => {
-        if (!isStarted || state.file !== file) return;
-        text.follow(toOpenFile(file, result));
-        set(overview);
-      })
-      .catch((error) => console.error("[项目记忆] 刷新失败:", error));
+    const reading = text.isTyped
+      ? text.reload()
+      : Promise.all([readOverview(), readMemoryFile(slug, file)]).then(([overview, result]) => {
+          if (!isStarted || state.file !== file) return;
+          text.follow(toOpenFile(file, result));
+          set(overview);
+        });
+    reading.catch((error) => console.error("[项目记忆] 刷新失败:", error));
   }
 
   return {
