@@ -101,7 +101,9 @@ const GROUND_AREAS = [
   "orchestrator",
 ];
 /** The only files of the ground areas that may import features. All other areas are features. */
-const FEATURE_TABLES = ["tools/run-tools.ts", "orchestrator/delete-session.ts"].map((file) => `${CORE}/${file}`);
+const FEATURE_TABLES = ["tools/run-tools.ts", "orchestrator/delete-session.ts", "sessions/session-belongings.ts"].map(
+  (file) => `${CORE}/${file}`,
+);
 
 /** Every other area of the pages is a feature. The shell and a conversation put the features together. */
 const SHARED_PAGE_AREAS = ["conversation", "drafts", "rendering", "rules", "shell", "state", "testing", "ui", "window"];

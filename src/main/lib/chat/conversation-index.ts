@@ -69,7 +69,7 @@ export function createConversation(
   const times = { createdAt: now, updatedAt: now };
   const meta = { id: randomUUID(), title: title || NEW_CHAT_TITLES.plain, modelId, channelId, sessionId, ...times };
   FIELDS.assert(meta);
-  write([...readForUpdate(), meta]);
+  write([...readConversationsForChange(), meta]);
   getConversationsDir();
   console.log(`[对话管理] 已创建对话: ${meta.id}`);
   return meta;
@@ -88,7 +88,7 @@ export function updateConversationMeta(id: string, update: Update): Conversation
 
 /** The same, but does nothing if the conversation isn't in the list. */
 export function touchConversation(id: string, update: Update = {}): ConversationMeta | undefined {
-  const all = readForUpdate();
+  const all = readConversationsForChange();
   const old = all.find((meta) => meta.id === id);
   if (!old) return undefined;
   const changes = typeof update === "function" ? update(old) : update;
@@ -111,7 +111,7 @@ export function toggleArchiveConversation(id: string): ConversationMeta {
 
 /** Returns the removed entry. */
 export function removeConversationMeta(id: string): ConversationMeta | undefined {
-  const all = readForUpdate();
+  const all = readConversationsForChange();
   const removed = all.find((meta) => meta.id === id);
   if (removed) write(all.filter((meta) => meta !== removed));
   return removed;
@@ -120,7 +120,7 @@ export function removeConversationMeta(id: string): ConversationMeta | undefined
 /** Returns how many were archived. */
 export function autoArchiveConversations(daysThreshold: number): number {
   const limit = Date.now() - daysThreshold * DAY_MS;
-  const all = readForUpdate();
+  const all = readConversationsForChange();
   const old = all.filter(({ pinned, archived, updatedAt }) => !pinned && !archived && updatedAt < limit);
   if (old.length === 0) return 0;
   for (const meta of old) meta.archived = true;
@@ -129,7 +129,7 @@ export function autoArchiveConversations(daysThreshold: number): number {
   return old.length;
 }
 
-function readForUpdate(): ConversationMeta[] {
+export function readConversationsForChange(): ConversationMeta[] {
   return soundConversations(readJsonFileForUpdate(getConversationsIndexPath(), READING));
 }
 

@@ -3,6 +3,7 @@ import type { Dirent } from "node:fs";
 import { basename, relative, sep } from "node:path";
 import type { StorageCategory, StorageCategoryKey, StorageStats } from "@velmora/shared/types/storage.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { BELONGINGS } from "../sessions/session-belongings.ts";
 import {
   getAgentSessionsDir,
   getAgentWorkspacesDir,
@@ -12,14 +13,7 @@ import {
   getSdkConfigDir,
 } from "../storage/config-paths.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
-import {
-  isFolder,
-  isTranscript,
-  ORPHAN_SEARCHES,
-  type Owners,
-  readOwners,
-  type SessionRecords,
-} from "./storage-orphans.ts";
+import { findOrphans, type Owners, readOwners, type SessionRecords } from "./storage-orphans.ts";
 import {
   getDirSize,
   listQuietly,
@@ -84,21 +78,22 @@ async function measureSdkConfig(): Promise<Size> {
 }
 
 async function sizeOfTranscripts(folder: string): Promise<Size> {
-  return sizeOfEntries((await listQuietly(folder)).filter(isTranscript));
+  return sizeOfEntries((await listQuietly(folder)).filter((entry) => entry.isFile() && entry.name.endsWith(".jsonl")));
 }
 
 async function sizeOfSubfolders(folder: string, measure: (subfolder: string) => Promise<Size>): Promise<Size> {
   const sizes: Size[] = [];
-  for (const entry of (await listQuietly(folder)).filter(isFolder)) sizes.push(await measure(pathOf(entry)));
+  for (const entry of (await listQuietly(folder)).filter((entry) => entry.isDirectory()))
+    sizes.push(await measure(pathOf(entry)));
   return sumSizes(sizes);
 }
 
 async function listOrphans(key: StorageCategoryKey, owners: Owners | undefined) {
   const found = { orphanBytes: 0, orphanCount: 0, orphanItemsTruncated: false };
   const orphanItems: StorageCategory["orphanItems"] = [];
-  for (const { find } of (owners && ORPHAN_SEARCHES[key]) ?? []) {
+  for (const belonging of owners ? BELONGINGS.filter(({ category }) => category === key) : []) {
     try {
-      for await (const { kind, path, bytes, count } of find(owners!)) {
+      for await (const { kind, path, bytes, count } of findOrphans(belonging, owners!)) {
         found.orphanBytes += bytes;
         found.orphanCount += key === "workspaces" ? 1 : count;
         if (orphanItems.length === MAX_ORPHAN_ITEM_PREVIEW) found.orphanItemsTruncated = true;

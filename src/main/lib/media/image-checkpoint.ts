@@ -1,10 +1,13 @@
 // Stores what is known about the pictures of a task, so that none is described twice, even after an interruption.
-import { createHash } from "node:crypto";
-import { mkdirSync, rmSync } from "node:fs";
+import { hash } from "node:crypto";
+import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+/** In the agent data folder. */
+export const OBSERVATIONS_FOLDER = "image-observations";
 
 const VERSION = 1;
 const PRIVATE_FILE_MODE = 0o600;
@@ -49,20 +52,13 @@ export function writeCheckpoint(
   writeJsonFileAtomic(file, checkpoint, { mode: PRIVATE_FILE_MODE, skipBackup: true });
 }
 
-/** Deletes the descriptions of all pictures of a deleted session. */
-export function forgetObservations(sessionId: string): void {
-  rmSync(folderOf(sessionId), { recursive: true, force: true });
-}
-
 export function checkpointPath({ sessionId, modelKey, dataDir }: ObservationPlace, question: string): string {
-  const name = hash(JSON.stringify([VERSION, modelKey, question]));
+  const name = hash("sha256", JSON.stringify([VERSION, modelKey, question]));
   return join(folderOf(sessionId, dataDir), `${name}.json`);
 }
 
 const folderOf = (sessionId: string, dataDir = getAgentDataDir()) =>
-  join(dataDir, "image-observations", hash(sessionId));
-
-const hash = (text: string) => createHash("sha256").update(text).digest("hex");
+  join(dataDir, OBSERVATIONS_FOLDER, hash("sha256", sessionId));
 
 function isCheckpoint(value: unknown): boolean {
   if (!isRecord(value) || value.version !== VERSION || !isRecord(value.notes)) return false;

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { openTestSessions, writeLines } from "../sessions/test-sessions.ts";
-import { forgetSessionMedia, listSessionMedia, remember } from "./media-registry.ts";
+import { forgetMedia, listSessionMedia, registryPath, remember } from "./media-registry.ts";
 import { copiesFolder } from "./picture-files.ts";
 
 afterEach(() => void vi.useRealTimers());
@@ -25,7 +25,7 @@ test("the copies of pictures go with their sessions, unless another conversation
   writeLines("fork", [{ type: "assistant", message: { content: [{ type: "text", text: `![图](${needed[1]})` }] } }]);
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  for (const id of ["s1", "s2"]) forgetSessionMedia(id);
+  for (const id of ["s1", "s2"]) forgetMedia(registryPath(id));
   vi.runAllTimers();
   vi.useRealTimers();
   await expect.poll(() => own.filter((path) => existsSync(path))).toEqual([]);

@@ -1,6 +1,6 @@
 // The pictures and videos of a session, with their paths on this machine and the media service's copies. The core and
 // the agent processes write these files, but never at the same time.
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -13,6 +13,9 @@ import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.t
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import { LEFT, removeLeftCopiesSoon } from "./left-copies.ts";
 import type { Fingerprint, RemoteMediaAsset } from "./media-service.ts";
+
+/** In the agent data folder. */
+export const MEDIA_FOLDER = "media-assets";
 
 const LOCK_TIMEOUT_MS = 10_000;
 
@@ -75,15 +78,14 @@ export function moveSessionMedia(sessionId: string, source: string, target: stri
 }
 
 /** Forgets the files of a deleted session. The copies that were made of them for it alone are removed soon. */
-export function forgetSessionMedia(sessionId: string): void {
-  const file = registryPath(sessionId);
+export function forgetMedia(file: string): void {
   if (!existsSync(file)) return;
   renameWhenFree(file, file + LEFT);
   removeLeftCopiesSoon(dirname(file));
 }
 
 export function registryPath(sessionId: string, dataDir = getAgentDataDir()): string {
-  return join(dataDir, "media-assets", `${createHash("sha256").update(sessionId).digest("hex")}.json`);
+  return join(dataDir, MEDIA_FOLDER, `${hash("sha256", sessionId)}.json`);
 }
 
 /** Undefined if the file is damaged. Throws if it can't be opened, since it must not be overwritten then. */

@@ -7,6 +7,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { isMarked } from "../sessions/session-fields.ts";
 import { isFolderName } from "../storage/folder-name.ts";
+import { isSessionFolder } from "../workspaces/workspace-paths.ts";
 
 export const MANIFEST_VERSION = "2.0";
 
@@ -127,18 +128,13 @@ const TEAM_KEYS = [
 ];
 
 const SESSION_ID_PATTERN = /^[A-Za-z0-9][\w-]{0,127}$/;
-/**
- * Other folders beside those of sessions, which are named after their ids. Names that begin with a dot can't be ids.
- */
-const RESERVED_WORKSPACE_ENTRIES = ["skills", "skills-inactive", "skills-migrated", "workspace-files"];
-
 /** Even a key without a value binds a session to a team's agent. */
 export function isPortableAgentSession(session: object): boolean {
   return !TEAM_KEYS.some((key) => Object.hasOwn(session, key));
 }
 
 export function isSafeSessionId(id: unknown): id is string {
-  return typeof id === "string" && SESSION_ID_PATTERN.test(id) && !RESERVED_WORKSPACE_ENTRIES.includes(id);
+  return typeof id === "string" && SESSION_ID_PATTERN.test(id) && isSessionFolder(id);
 }
 
 export function stripDeviceBoundSessionFields(session: AgentSessionMeta): AgentSessionMeta {

@@ -1,14 +1,10 @@
-// Deletes a session with everything that belongs to it.
+// Ends all that is under way for a session, and deletes it.
 import { dirname } from "node:path";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
-import { removeChatsBeside } from "../chat/remove-chats.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
-import { forgetObservations } from "../media/image-checkpoint.ts";
-import { forgetSessionMedia } from "../media/media-registry.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { DetachedPreviews } from "../windows/detached-previews.ts";
 import type { OnDemand } from "../windows/on-demand.ts";
-import { removeWorkflowsOf } from "../workflow/remove-workflows.ts";
 
 export interface SessionDeletionNeeds {
   agents: AgentServices;
@@ -28,21 +24,7 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
-  forgetTheRest,
-  // Last, so that a session that could not be deleted keeps its chats.
-  removeChatsBeside,
 ];
-
-/** Only logged: the session is gone already. */
-async function forgetTheRest(sessionId: string): Promise<void> {
-  for (const forget of [removeWorkflowsOf, forgetSessionMedia, forgetObservations]) {
-    try {
-      await forget(sessionId);
-    } catch (error) {
-      console.warn(`[Agent 会话] 清理工作流或素材失败 (${sessionId}):`, error);
-    }
-  }
-}
 
 export async function deleteSession(sessionId: string, needs: SessionDeletionNeeds): Promise<void> {
   const { agents, watcher } = needs;

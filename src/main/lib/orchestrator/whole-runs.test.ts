@@ -569,7 +569,7 @@ test("nothing of a session is written once it is being deleted", async () => {
   const run = world.send(id, "one");
   await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
   await world.agent.stopAgentAndDrain(id);
-  world.sessions.deleteAgentSession(id);
+  await world.sessions.deleteAgentSession(id);
   await run;
   await world.send(id, "two");
   expect(world.transcript(id)).toEqual([]);

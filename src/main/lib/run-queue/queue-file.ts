@@ -10,7 +10,7 @@ import { writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { explainWriteFailure } from "../storage/write-failure.ts";
 
 const PRIVATE_FILE_MODE = 0o600;
-const ENDING = ".queue.json";
+export const QUEUE_ENDING = ".queue.json";
 
 const fileSchema = z.object({ encrypted: z.base64() });
 const entriesSchema = z.array(
@@ -22,8 +22,8 @@ const entriesSchema = z.array(
 
 /** The sessions in which messages have waited, and perhaps still do. */
 export function listAgentQueues(): string[] {
-  const names = readdirSync(getAgentSessionsDir()).filter((name) => name.endsWith(ENDING));
-  return names.map((name) => name.slice(0, -ENDING.length));
+  const names = readdirSync(getAgentSessionsDir()).filter((name) => name.endsWith(QUEUE_ENDING));
+  return names.map((name) => name.slice(0, -QUEUE_ENDING.length));
 }
 
 /** Fails if the file can't be read or decrypted. The file isn't changed then. */
@@ -54,5 +54,5 @@ export function removeAgentQueue(sessionId: string): void {
 }
 
 function queuePath(sessionId: string): string {
-  return join(getAgentSessionsDir(), requireFolderName(sessionId) + ENDING);
+  return join(getAgentSessionsDir(), requireFolderName(sessionId) + QUEUE_ENDING);
 }

@@ -7,7 +7,7 @@ import type { RewindSessionResult } from "@velmora/shared/types/agent-session.ts
 import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
-import { retiredProjectFolders } from "./session-index.ts";
+import { foldersOf, RETIRED_TRANSCRIPTS } from "./session-belongings.ts";
 
 export type FileRewindResult = NonNullable<RewindSessionResult["fileRewind"]>;
 
@@ -125,7 +125,7 @@ function resolveWithin(path: string, roots: readonly string[]): string {
 
 function readLines(sdkSessionId: string | undefined, context: string): Line[] | undefined {
   if (!isFolderName(sdkSessionId)) return undefined;
-  const file = retiredProjectFolders()
+  const file = foldersOf(RETIRED_TRANSCRIPTS)
     .map((folder) => join(folder, `${sdkSessionId}.jsonl`))
     .find((path) => existsSync(path));
   return file ? (parseJsonlStrict(splitTranscriptLines(readFileSync(file, "utf8")), context) as Line[]) : undefined;

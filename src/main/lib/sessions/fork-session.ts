@@ -63,7 +63,7 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
     return index.getAgentSessionMeta(fork.id)!;
   } catch (error) {
     try {
-      index.deleteAgentSession(fork.id);
+      await index.deleteAgentSession(fork.id);
     } catch (leftover) {
       console.warn(`[Agent 会话] 清理分叉会话失败 (${fork.id}):`, leftover);
     }

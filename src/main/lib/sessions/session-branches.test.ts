@@ -99,9 +99,9 @@ test("a deleted session takes along what it remembered before it was cut back, b
   await talk.rewindAgentSession(talk.id, "a2", () => {});
   const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
   await talk.prepareEditedAgentMessage(talk.id, "u2");
-  talk.deleteAgentSession(talk.id);
+  await talk.deleteAgentSession(talk.id);
   expect(talk.remembers(fork.id)).toEqual(["u1", "a1"]);
-  talk.deleteAgentSession(fork.id);
+  await talk.deleteAgentSession(fork.id);
   const left = readdirSync(join(getSdkConfigDir(), "sessions")).filter((name) => name.endsWith(".jsonl"));
   expect(left).toEqual([]);
 });

@@ -2,29 +2,48 @@
 import { basename, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { getSdkSessionsDir } from "../storage/config-paths.ts";
+import { isFolderName } from "../storage/folder-name.ts";
 import { readMemoryHeader } from "../storage/memory-header.ts";
 
-type Users = ReadonlyMap<string, readonly AgentSessionMeta[]>;
+type Users = ReadonlyMap<string, readonly { id: string }[]>;
 
-/** Which sessions go on with each file, by its name. */
+/** What only this session has of the agent loop. */
+export interface OwnMemory {
+  id: string;
+  loopIds: readonly string[];
+  /** The names of its files, without their ending. */
+  memories: readonly string[];
+}
+
+const nameOf = (file: string) => basename(file, ".jsonl");
+/** The time comes first in a file's name. */
+const loopIdIn = (name: string) => name.replace(/^[^_]*_/, "");
+
+/** The ids under which the agent loop, or the retired one, knows the session. */
+export function loopIdsOf(session: AgentSessionMeta): string[] {
+  const { sdkSessionId, forkSourceSdkSessionId, piSessionFile = "", leftMemories = [] } = session;
+  const inFiles = [piSessionFile, ...leftMemories].map((file) => loopIdIn(nameOf(file)));
+  return [sdkSessionId, forkSourceSdkSessionId, ...inFiles].filter(isFolderName);
+}
+
+/** Which sessions need each memory, by its id. */
 export const usersOfMemories = (sessions: readonly AgentSessionMeta[]): Users =>
-  Map.groupBy(sessions, ({ piSessionFile = "" }) => basename(piSessionFile));
+  Map.groupBy(
+    sessions.flatMap((session) => loopIdsOf(session).map((loopId) => ({ id: session.id, loopId }))),
+    ({ loopId }) => loopId,
+  );
 
-/** The folder with the record of the session's runs, and the files that no other session goes on with. */
-export function listMemory(
-  { id, piSessionFile = "", leftMemories = [] }: AgentSessionMeta,
-  users: Users,
-): { runs: string; files: string[] } {
-  const folder = getSdkSessionsDir();
-  const isInUse = (name: string) => users.get(name)?.some((user) => user.id !== id);
-  const names = new Set<string>();
+export function ownMemoryOf(session: AgentSessionMeta, users: Users): OwnMemory {
+  const { id, piSessionFile = "", leftMemories = [] } = session;
+  const isOwn = (loopId: string) => !users.get(loopId)?.some((user) => user.id !== id);
+  const memories = new Set<string>();
   // A conversation that was cut back goes on in a new file, which names the earlier one.
   for (const last of [piSessionFile, ...leftMemories]) {
-    for (let name = basename(last); name.endsWith(".jsonl") && !isInUse(name) && !names.has(name); ) {
-      names.add(name);
-      const { parentSession } = readMemoryHeader(join(folder, name));
-      name = typeof parentSession === "string" ? basename(parentSession) : "";
+    for (let name = nameOf(last); name && isOwn(loopIdIn(name)) && !memories.has(name); ) {
+      memories.add(name);
+      const { parentSession } = readMemoryHeader(join(getSdkSessionsDir(), `${name}.jsonl`));
+      name = typeof parentSession === "string" ? nameOf(parentSession) : "";
     }
   }
-  return { runs: join(folder, "durable", id), files: [...names].map((name) => join(folder, name)) };
+  return { id, loopIds: [...new Set(loopIdsOf(session).filter(isOwn))], memories: [...memories] };
 }

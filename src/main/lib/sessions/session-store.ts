@@ -79,8 +79,8 @@ export interface SessionIndex {
   updateAgentSessionMeta(id: string, updates: Partial<AgentSessionMeta>): AgentSessionMeta;
   /** Can only be done once for each session. */
   assignAgentSessionSpecialist(id: string, snapshot: SpecialistSnapshot): AgentSessionMeta;
-  /** Removes the record, the transcript and the session's own folder. Its run must be over. */
-  deleteAgentSession(id: string): void;
+  /** Removes the record, and then all that the session has on the disk. Its run must be over. */
+  deleteAgentSession(id: string): Promise<void>;
 
   /** While a session is being deleted, nothing more is written into its transcript. */
   markAgentSessionDeleting(id: string): void;

@@ -28,7 +28,7 @@ const valuesSchema = z.record(z.string(), z.union([z.string(), z.number()]));
 const draftSchema = storedSchema.extend({ sessionId: z.string(), values: valuesSchema.optional() });
 const savedSchema = storedSchema.extend({ version: z.number() });
 
-const drafts = new RecordFolder<WorkflowDraft>({
+export const drafts = new RecordFolder<WorkflowDraft>({
   folder: DRAFTS_FOLDER,
   suffix: ".json",
   accepts: (value) => draftSchema.safeParse(value).success,
@@ -63,10 +63,6 @@ export function listWorkflowDrafts(sessionId: string): WorkflowDraft[] {
     .list(sessionId)
     .filter((draft) => !hasRun(draft))
     .sort(latestFirst);
-}
-
-export function removeDraftsOf(sessionId: string): void {
-  for (const { id } of drafts.list(sessionId)) drafts.remove(id);
 }
 
 export function listSavedWorkflows(): SavedWorkflow[] {

@@ -86,6 +86,12 @@ export class RecordFolder<Stored extends { id: string }> {
     return records;
   }
 
+  /** The conversation of a record. Undefined if it can't be read. */
+  ownerOf(id: string): string | undefined {
+    const record = isWorkflowId(id) && this.#readOrReport(id, this.pathOf(id));
+    return record ? this.#rules.ownerOf?.(record) : undefined;
+  }
+
   #readOrReport(id: string, path: string): Stored | undefined {
     try {
       return this.read(id);

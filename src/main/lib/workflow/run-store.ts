@@ -35,8 +35,10 @@ export const runInputSchema = z.object({
 
 const storedRunSchema = z.object({ input: runInputSchema, startedAt: z.number(), cwd: z.string() });
 
+export const RUNS_FOLDER = "workflows-phase-a";
+
 export const runStore = new RecordFolder<StoredWorkflowRun>({
-  folder: "workflows-phase-a",
+  folder: RUNS_FOLDER,
   suffix: "/run.json",
   accepts: (value) => storedRunSchema.safeParse(value).success,
   ownerOf: (run) => run.input.sessionId,

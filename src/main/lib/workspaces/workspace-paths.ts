@@ -8,6 +8,11 @@ import { requireFolderName } from "../storage/folder-name.ts";
 export const DEFAULT_WORKSPACE_SLUG = "default";
 export const DEFAULT_WORKSPACE_NAME = "默认项目";
 
+/** What a workspace's folder has beside the folders of its sessions, which are named after their ids. */
+const OTHER_FOLDERS = ["workspace-files", "skills", "skills-inactive", "skills-migrated", "skill-migration-backups"];
+
+export const isSessionFolder = (name: string) => !name.startsWith(".") && !OTHER_FOLDERS.includes(name);
+
 export function getAgentWorkspacesRoot(): string {
   return join(getAgentDataDir(), "agent-workspaces");
 }
