@@ -84,7 +84,13 @@ function addSeries({ file }: Workbook, sheet: Sheet, like: readonly number[]): v
     if (!last || !like.every((column) => all.some((series) => isOf(series, column)))) continue;
     const added = last.cloneNode(true) as Element;
     const next = 1 + Math.max(...all.map((series) => Number(attribute(child(series, "c:idx"), "val"))));
-    for (const name of ["c:idx", "c:order"] as const) setAttribute(child(added, name)!, "val", next);
+    setAttribute(child(added, "c:idx")!, "val", next);
+    const orders = [...all, added].map((series) => child(series, "c:order")!);
+    const place = Number(attribute(child(last, "c:order"), "val"));
+    for (const order of orders) {
+      const own = Number(attribute(order, "val"));
+      if (own > place || order.parentNode === added) setAttribute(order, "val", own + 1);
+    }
     for (const formula of descendants(added, "c:f"))
       formula.textContent = changeAreas(formula.textContent ?? "", sheet.name, undefined, (area) =>
         area.replace(/[A-Z]+/gi, (letters) => (columnNumber(letters) === model ? columnName(model + 1) : letters)),

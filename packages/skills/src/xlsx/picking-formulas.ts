@@ -36,6 +36,7 @@ export class PickingFormulas {
   readonly #workbook: Workbook;
   readonly #source: Sheet;
   readonly #records: readonly number[];
+  readonly #tables: readonly OwnTable[];
   #calculation: Calculation | undefined;
 
   /** `records` are the rows of `source` that the formulas must include. All results must be up to date. */
@@ -43,13 +44,13 @@ export class PickingFormulas {
     this.#workbook = workbook;
     this.#source = source;
     this.#records = records;
-    const tables = ownTables(workbook).filter(({ sheet }) => sheet === source);
+    this.#tables = ownTables(workbook).filter(({ sheet }) => sheet === source);
     this.all = workbook.sheets.flatMap((sheet) =>
       [...sheet.rows]
         .sort(([one], [other]) => one - other)
         .flatMap(([row, { cells }]) =>
           [...cells].flatMap(([column, { formula }]) =>
-            formula && PICKING.test(formula) ? this.#read(sheet, row, column, withAreas(formula, tables)) : [],
+            formula && PICKING.test(formula) ? this.#read(sheet, row, column, withAreas(formula, this.#tables)) : [],
           ),
         ),
     );
@@ -71,6 +72,15 @@ export class PickingFormulas {
       return area;
     });
     return [{ sheet, row, column, text, fields: [...fields], beside: [...beside], above: [...above] }];
+  }
+
+  /** Whether a row has a formula that looks at all records, such as the rest that no other row counts. */
+  hasRest(sheet: Sheet, row: number): boolean {
+    const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
+    return cells.some(({ formula = "" }) => {
+      const text = withAreas(formula, this.#tables);
+      return !PICKING.test(formula) && this.#changeRecords(text, sheet, () => "") !== text;
+    });
   }
 
   /** Changes the areas that include the records. */

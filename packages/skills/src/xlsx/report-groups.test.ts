@@ -120,7 +120,7 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
 
 const ofCustomer = (row: number) => `=SUMIFS(订单!$D$2:$D$4,订单!$B$2:$B$4,A${row})`;
 
-test.each<[string, Row[], string]>([
+test.each<[string, Row[], string | undefined]>([
   [
     "somebody has typed a plan beside them",
     [
@@ -138,6 +138,25 @@ test.each<[string, Row[], string]>([
       ["3月", "=SUMPRODUCT((MONTH(订单!$A$2:$A$4)=3)*订单!$D$2:$D$4)"],
     ],
     "注意：报表!B2:B3 没有算进 订单 第 5、6 行的新记录，可能缺一组（如新的月份），要补上",
+  ],
+  [
+    "its form has empty rows for them",
+    [
+      ["客户", "金额"],
+      ["甲", ofCustomer(2)],
+      ["乙", ofCustomer(3)],
+      [null, '=IF(A4="","",SUMIFS(订单!$D$2:$D$4,订单!$B$2:$B$4,A4))'],
+    ],
+    "注意：报表 没有“丙”的行，新记录没有算进去，要补上",
+  ],
+  [
+    "but not if it has a row for all others",
+    [
+      ["客户", "金额"],
+      ["甲", ofCustomer(2)],
+      ["其他", "=SUM(订单!$D$2:$D$4)-B2"],
+    ],
+    undefined,
   ],
   [
     "it lacked records before",

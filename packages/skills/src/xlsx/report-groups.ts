@@ -1,35 +1,17 @@
 // When new records begin a month, or name a new customer or kind of cost, the reports that sum them up by these get a row or
 // column for it. Where none can be added, or the report left out others before, it is only named.
 import { areaName } from "@velmora/documents/workbook/addresses.ts";
-import { shownText } from "@velmora/documents/workbook/cell-value.ts";
 import type { Row } from "@velmora/documents/workbook/cells.ts";
-import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Value } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { findMissing, groupKey } from "./group-names.ts";
-import { insertColumn } from "./insert-column.ts";
-import { tellMissed } from "./insert-rows.ts";
+import { addColumns, addRows, type Report } from "./new-groups.ts";
 import { isBelowRecords, isEmptyRow } from "./new-records.ts";
 import type { Editing } from "./operations/editing.ts";
-import { insertRecords } from "./operations/records.ts";
 import { type Picker, PickingFormulas, placeKey } from "./picking-formulas.ts";
 import { tellShort } from "./short-areas.ts";
-import { isMisread } from "./summary.ts";
 import { findSubtotals, findTable } from "./table.ts";
-import { makeRoom } from "./table-look.ts";
-
-/** Rows below each other, with formulas that pick the records of a group. */
-interface Report {
-  sheet: Sheet;
-  top: number;
-  bottom: number;
-  /** The columns that name the groups of the rows. None if the formulas say them themselves. */
-  names: number[];
-  /** The row that names the groups of the columns, if the report has such. */
-  heads?: { row: number; columns: number[] };
-  pickers: Picker[];
-}
 
 interface Records {
   source: Sheet;
@@ -64,7 +46,7 @@ export function addGroups(editing: Editing, records: ReadonlyMap<Sheet, Readonly
     lines.push(...done.reverse().flat());
     editing.settle();
   }
-  return lines;
+  return [...new Set(lines)];
 }
 
 function findReports(workbook: Workbook, pickers: readonly Picker[]): Report[] {
@@ -113,7 +95,8 @@ function complete(editing: Editing, report: Report, { source, old, fresh, formul
   const { sheet, top, names, heads, pickers } = report;
   const fields = [...new Set(pickers.flatMap((picker) => picker.fields))];
   const counted = withAmounts(workbook, source, old, fresh, fields);
-  const rows = rowGroups(workbook, report);
+  const all = rowGroups(workbook, report);
+  const rows = names.length > 0 ? all.filter((group) => group.some((name) => (name ?? "") !== "")) : all;
   const columns = heads?.columns.map((column) => [workbook.value(sheet.cell(heads.row, column))]) ?? [[]];
   // Lists whose rows name the same thing several times, such as orders, are no reports.
   const isList = [rows, columns].some((groups) => new Set(groups.map(groupKey)).size < groups.length);
@@ -136,7 +119,7 @@ function complete(editing: Editing, report: Report, { source, old, fresh, formul
   const [missingRows = [], missingColumns = []] = missing.groups;
   return [
     ...(missing.nameless.length > 0 ? tellUncounted(report, source, missing.nameless, formulas) : []),
-    ...(missingRows.length > 0 ? addRows(editing, report, source, rows, missingRows) : []),
+    ...(missingRows.length > 0 ? addRows(editing, report, source, all, missingRows) : []),
     ...(missingColumns.length > 0 ? addColumns(editing, report, source, columns.flat(), missingColumns.flat()) : []),
   ];
 }
@@ -177,7 +160,7 @@ function tellUncounted(
   fresh: readonly number[],
   formulas: PickingFormulas,
 ): string[] {
-  if (pickers.length > MOST_FORMULAS) return [];
+  if (pickers.length > MOST_FORMULAS || formulas.hasRest(sheet, bottom + 1)) return [];
   const missed = fresh
     .slice(0, MOST_TRIED)
     .filter((record) => !pickers.some((picker) => formulas.counts(picker, record)));
@@ -187,130 +170,4 @@ function tellUncounted(
   return [
     `注意：${sheet.name}!${area} 没有算进 ${source.name} 第 ${missed.join("、")} 行的新记录，可能缺一组（如新的月份），要补上`,
   ];
-}
-
-/** The place of a new group among others: in the order of time, also with the newest first, or at the end. */
-function placeAmong(known: readonly Value[], name: Value): number {
-  const times = known.filter((other) => typeof other === "number");
-  const isNewestFirst = times.length > 1 && times[0]! > times.at(-1)!;
-  const isBefore = (one: number, other: number) => (isNewestFirst ? one > other : one < other);
-  const isInOrder =
-    times.length === known.length && times.every((other, at) => at === 0 || !isBefore(other, times[at - 1]!));
-  const later = isInOrder && typeof name === "number" ? times.findIndex((other) => isBefore(name, other)) : -1;
-  return later < 0 ? known.length : later;
-}
-
-const byTime = ([one]: readonly Value[], [other]: readonly Value[]) =>
-  typeof one === "number" && typeof other === "number" ? one - other : 0;
-
-function tellMissing({ sheet }: Report, shown: readonly string[], kind: "行" | "列"): string[] {
-  return [`注意：${sheet.name} 没有“${shown.join("”“")}”的${kind}，新记录没有算进去，要补上`];
-}
-
-/** Some formulas would take such a name for a pattern or a number. */
-function areMisread({ pickers }: Report, known: readonly Value[], missing: readonly Value[]): boolean {
-  const isExact = pickers.some(({ text }) => /SUMPRODUCT|AGGREGATE/i.test(text));
-  return !isExact && missing.some(isMisread) && !known.some(isMisread);
-}
-
-function addRows(
-  editing: Editing,
-  report: Report,
-  source: Sheet,
-  known: readonly (readonly Value[])[],
-  missing: readonly (readonly Value[])[],
-): string[] {
-  const { workbook } = editing;
-  const { sheet, top, bottom, names } = report;
-  const sorted = [...missing].sort(byTime);
-  const formats = names.map((column) => workbook.styles.numberFormat(sheet.cell(top, column)?.style));
-  const shown = sorted.map((group) =>
-    group.map((name, at) => shownText(name, formats[at]!, workbook.from1904)).join(" "),
-  );
-  if (sheet === source || !isPlain(workbook, report) || areMisread(report, known.flat(), missing.flat()))
-    return tellMissing(report, shown, "行");
-
-  const periods = known.slice(0, bottom - top + 1).map(([name]) => name);
-  const left = sheet.used!.left;
-  const rowOf = (group: readonly Value[]) =>
-    Array.from({ length: names.at(-1)! - left + 1 }, (_, index) => {
-      const name = group[names.indexOf(left + index)];
-      return typeof name === "string" ? `'${name}` : typeof name === "number" ? name : null;
-    });
-  const places = Map.groupBy(sorted, ([name]) => top + placeAmong(periods, name));
-  const notes = [...places].reverse().map(([row, groups]) => {
-    const { followers, area } = insertRecords(editing, sheet, row, groups.map(rowOf));
-    editing.later(() => makeRoom(workbook, sheet, area));
-    return tellMissed(followers);
-  });
-  editing.outdateResults();
-  return [`${sheet.name} 加了新的行“${shown.join("”“")}”${notes.join("")}`];
-}
-
-/**
- * Whether a new row would only need the names of its group: nothing else is typed there, and no other table is beside it.
- */
-function isPlain(workbook: Workbook, { sheet, top, bottom, names }: Report): boolean {
-  const isFilled = (row: number, column: number) => workbook.text(sheet.cell(row, column)) !== "";
-  const isOwn = (column: number) => isFilled(bottom, column) || isFilled(top - 1, column);
-  let [left, right] = [names[0]!, names[0]!];
-  while (isOwn(left - 1)) left--;
-  while (isOwn(right + 1)) right++;
-  const isTyped = [...sheet.rows.get(bottom)!.cells].some(
-    ([column, { formula }]) => isFilled(bottom, column) && !formula && !names.includes(column),
-  );
-  const hasNeighbour = [top, bottom, bottom + 1].some((row) =>
-    [...(sheet.rows.get(row)?.cells.keys() ?? [])].some(
-      (column) => (column < left || column > right) && isFilled(row, column),
-    ),
-  );
-  return !isTyped && !hasNeighbour;
-}
-
-function addColumns(
-  editing: Editing,
-  report: Report,
-  source: Sheet,
-  known: readonly Value[],
-  missing: readonly Value[],
-): string[] {
-  const { workbook } = editing;
-  const { sheet } = report;
-  const { row, columns } = report.heads!;
-  const { style } = sheet.cell(row, columns[0]!)!;
-  const sorted = missing
-    .map((name) => [name])
-    .sort(byTime)
-    .flat();
-  const shown = sorted.map((name) => shownText(name, workbook.styles.numberFormat(style), workbook.from1904));
-  const places = sorted.map((name) => placeAmong(known, name));
-  const [first, last] = [columns[0]!, columns.at(-1)!];
-  const isTogether = last - first === columns.length - 1;
-  let end = row;
-  while (!isEmptyRow(sheet, end + 1, last, last)) end++;
-  // Typed figures among the formulas, or another table in the same columns, would be torn apart.
-  const isAlone = [...sheet.rows].every(
-    ([at, { cells }]) =>
-      at === row || isEmptyRow(sheet, at, last, last) || (at > row && at <= end && cells.get(last)?.formula),
-  );
-  const isFixed = ownTables(workbook).some((table) => table.sheet === sheet);
-  if (
-    sheet === source ||
-    !isTogether ||
-    !isAlone ||
-    isFixed ||
-    places.includes(0) ||
-    areMisread(report, known, missing)
-  )
-    return tellMissing(report, shown, "列");
-
-  for (const [index, name] of [...sorted.entries()].reverse()) {
-    const like = columns.slice(0, places[index]);
-    const column = like.at(-1)! + 1;
-    insertColumn(workbook, sheet, like, (at, formula) => editing.copyFormula(sheet, at, column, formula));
-    workbook.setValue(sheet.editCell(row, column), name);
-    editing.later(() => makeRoom(workbook, sheet, { ...sheet.used!, left: column, right: column }));
-  }
-  editing.outdateResults();
-  return [`${sheet.name} 加了新的列“${shown.join("”“")}”`];
 }
