@@ -159,14 +159,13 @@ function partPieces(pieces: readonly TextPiece[]): Line[] {
   }
   return joinPieces(pieces, ({ str, transform }, { text, y, size }) => {
     const left = transform[4]!;
-    const near = [-1, 0, 1].flatMap((step) => starts.get(placeOf(left) + step) ?? []);
-    const others = near.filter(
-      (other) => Math.abs(other - y) > size * 0.5 && Math.abs(other - y) < size * FURTHEST_START,
-    );
+    const isNear = (other: number) => Math.abs(other - y) < size * FURTHEST_START;
+    const others = [-1, 0, 1]
+      .flatMap((step) => starts.get(placeOf(left) + step) ?? [])
+      .filter((other) => Math.abs(other - y) > size * 0.5 && isNear(other));
     if (others.length < FEWEST_STARTS || (!isFigure(str) && LIST_MARK.test(text))) return false;
-    const across = lines.filter(({ words }) =>
-      words.some((word) => word.left < left - SAME_PLACE && word.right > left + SAME_PLACE),
-    );
+    const isAcross = (word: Word) => word.left < left - SAME_PLACE && word.right > left + SAME_PLACE;
+    const across = lines.filter((line) => isNear(line.y) && line.words.some(isAcross));
     const isFree = (other: number) => !across.some((line) => (line.y - y) * (line.y - other) < 0);
     return others.filter(isFree).length >= FEWEST_STARTS;
   });
@@ -295,15 +294,21 @@ function findRanges(rows: readonly Block[][]): Block[][][] {
             .map((line) => partAmounts(line, columns[at - 1]) ?? partAmounts(line, columns[at + 1]) ?? [[line]]),
     ),
   );
+  const joined: Block[][][] = [];
+  /** The part of the last table that has the most columns. */
+  let widest: Block[][] = [];
   const count = (range: readonly Block[][]) => findColumns(readCells(range)).length;
-  for (let at = 2; at < ranges.length; ) {
-    const [above, title, below] = ranges.slice(at - 2, at + 1) as [Block[][], Block[][], Block[][]];
-    const isTitle = title[0]!.length === 1 && title.length <= MOST_ROWS_OF_HEAD;
-    if (isTitle && count([...above, ...below]) === Math.max(count(above), count(below)))
-      ranges.splice(at - 2, 3, [...above, ...title, ...below]);
-    else at++;
+  for (const range of ranges) {
+    const isTable = range[0]!.length > 1;
+    const [above, title] = joined.slice(-2);
+    const [own, most] = isTable ? [count(range), count(widest)] : [0, 0];
+    const isTitle = isTable && title !== undefined && title.length <= MOST_ROWS_OF_HEAD;
+    const goesOn = isTitle && count([...widest, ...range]) === Math.max(own, most);
+    if (goesOn) above!.push(...joined.pop()!, ...range);
+    else joined.push(range);
+    if (isTable && (!goesOn || own > most)) widest = range;
   }
-  return ranges;
+  return joined;
 }
 
 /** Puts the rows of each table together, and the lines of each text. */
@@ -335,7 +340,8 @@ function partAmounts(line: Line, columns: readonly Span[] = []): Block[] | undef
 /** The rows of a table without the titles of its groups. */
 function readCells(rows: readonly Block[][]): Cell[][] {
   const cells = rows.filter(({ length }) => length > 1).map((row) => row.map(joinCell));
-  return cells.map((row) => row.flatMap((cell) => partFigures(cell, cells.flat())));
+  const all = cells.flat();
+  return cells.map((row) => row.flatMap((cell) => partFigures(cell, all)));
 }
 
 /** Puts each cell into the column above or below it, so that empty cells don't shift the others. */
@@ -384,10 +390,9 @@ function joinMet(table: readonly Cell[][]): Span[] {
   for (const whole of cells) {
     for (const cell of partCell(whole, columns)) {
       const met = columns.filter((column) => isMet(column, cell));
-      const isHeading = table.some(
-        (row) => row.filter((other) => met.some((column) => isMet(column, other))).length > 1,
-      );
-      if (met.length > 1 && isHeading) continue;
+      const isHeading = () =>
+        table.some((row) => row.filter((other) => met.some((column) => isMet(column, other))).length > 1);
+      if (met.length > 1 && isHeading()) continue;
       const spans = [...met, cell];
       const left = Math.min(...spans.map((span) => span.left));
       const right = Math.max(...spans.map((span) => span.right));
