@@ -33,10 +33,10 @@ function placeByRules(lines: readonly Line[]): Line[] {
   }
   const rows = Map.groupBy(lines, ({ floor }) => floor);
   for (const [floor, row] of rows) {
-    const cells = toCells(row);
-    const isRow = cells.length > 1 && cells.every((cell) => cell.filter(({ text }) => isFigure(text)).length < 2);
     const count = row.filter((line) => late.has(line)).length;
-    if (isRow && count > 0 && count < row.length) rows.set(floor, cells.flat());
+    const cells = count > 0 && count < row.length ? toCells(row) : [];
+    const isRow = cells.length > 1 && cells.every((cell) => cell.filter(({ text }) => isFigure(text)).length < 2);
+    if (isRow) rows.set(floor, cells.flat());
     else rows.delete(floor);
   }
   return lines.flatMap((line) => {
