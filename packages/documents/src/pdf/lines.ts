@@ -2,6 +2,16 @@
 // with a tab between their cells, also where a cell has several lines or none.
 
 import { type FramedCell, findTables, type Rule } from "./cells.ts";
+import { toReadable } from "./characters.ts";
+import {
+  findColumns,
+  joinMet,
+  joinWords,
+  MOST_ROWS_OF_HEAD,
+  partFigures,
+  putInColumns,
+  SAME_PLACE,
+} from "./columns.ts";
 import { placeLateCells } from "./late-cells.ts";
 import {
   type Cell,
@@ -37,7 +47,6 @@ type Block = Line[];
 const GAP = { same: 0.03, word: 0.15, cell: 1.5, line: 1.85 };
 /** Cells are lower than the columns of a paper, which are read one after the other. */
 const MOST_LINES_OF_CELL = 12;
-const MOST_ROWS_OF_HEAD = 2;
 /** How many lines must begin at the same place, and how far away, as a multiple of the font size. */
 const FEWEST_STARTS = 2;
 const FURTHEST_START = 15;
@@ -45,8 +54,6 @@ const FURTHEST_START = 15;
 const LIST_MARK = /^([(（]?[\p{L}\p{N}]{1,3}[.)）、．]|\d{1,2}(\.\d{1,2})+\.?|[o•·●○■□◆▪➢–\ue000-\uf8ff-])$/u;
 /** Only maps and drawings have more lines. */
 const MOST_FLOORS = 20_000;
-/** Texts whose left edges are closer together than this belong to the same column. In the page's units. */
-const SAME_PLACE = 0.5;
 
 /**
  * The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. The
@@ -66,7 +73,7 @@ export function layOutPage(
   const shown = texts.flatMap((text, index) => [layOutTexts(text, floors), ...showFramed(tables[index] ?? [])]);
   // A watermark often says the same many times.
   const slanted = new Set(pieces.flatMap(({ str, isSlanted }) => (isSlanted ? [str] : [])));
-  return turnAround(toCharacters([...shown, ...slanted].filter(Boolean).join("\n")));
+  return toReadable([...shown, ...slanted].filter(Boolean).join("\n"));
 }
 
 /** Shows a table whose cells are known. */
@@ -349,140 +356,4 @@ function showTable(rows: readonly Block[][]): string[] {
   const table = readCells(rows);
   const lines = putInColumns(table, findColumns(table));
   return rows.flatMap((row) => (row.length > 1 ? lines.shift()! : row[0]!.map(({ text }) => text)));
-}
-
-function putInColumns(table: readonly Cell[][], columns: readonly Span[]): string[] {
-  return table.map((row) => {
-    const texts = columns.map(() => "");
-    // What has a cell of its own isn't a part of the one before it.
-    const free = (cell: Cell) =>
-      columns.filter((column) => !row.some((other) => other !== cell && isMet(column, other)));
-    for (const cell of row.flatMap((cell) => partCell(cell, free(cell)))) {
-      const met = columns.findIndex((column) => isMet(column, cell));
-      const place =
-        met >= 0
-          ? met
-          : Math.max(
-              columns.findLastIndex(({ left }) => left <= cell.left),
-              0,
-            );
-      texts[place] = [texts[place], cell.text].filter(Boolean).join(" ");
-    }
-    return texts.join("\t").trimEnd();
-  });
-}
-
-/** A number at the right of its cell touches the next one, whose text begins where others of its column do. */
-function partFigures(cell: Cell, others: readonly Cell[]): Cell[] {
-  const { words } = cell;
-  const at = words.findIndex(
-    ({ left }, index) =>
-      isFigure(words[index - 1]?.text ?? "") &&
-      others.some((other) => other !== cell && other.words.some((word) => Math.abs(word.left - left) < SAME_PLACE)),
-  );
-  return at < 0 ? [cell] : [joinWords(words.slice(0, at)), ...partFigures(joinWords(words.slice(at)), others)];
-}
-
-/** Short cells are read first, because a heading may extend over several columns. */
-function joinMet(table: readonly Cell[][]): Span[] {
-  let columns: Span[] = [];
-  const cells = table.flat().sort((one, other) => one.right - one.left - (other.right - other.left));
-  for (const whole of cells) {
-    for (const cell of partCell(whole, columns)) {
-      const met = columns.filter((column) => isMet(column, cell));
-      const isHeading = () =>
-        table.some((row) => row.filter((other) => met.some((column) => isMet(column, other))).length > 1);
-      if (met.length > 1 && isHeading()) continue;
-      const spans = [...met, cell];
-      const left = Math.min(...spans.map((span) => span.left));
-      const right = Math.max(...spans.map((span) => span.right));
-      columns = [...columns.filter((column) => !met.includes(column)), { left, right }];
-    }
-  }
-  return columns.sort((one, other) => one.left - other.left);
-}
-
-function findColumns(table: readonly Cell[][]): Span[] {
-  const columns = joinMet(table);
-  // A text in the middle of merged cells, such as "合计", isn't a separate column.
-  const kept: Span[] = [];
-  for (const [index, column] of columns.entries()) {
-    const rows = table.filter((row) => row.some((cell) => isMet(column, cell)));
-    // Rows with a long text that only extends into this column aren't counted.
-    const own = rows.filter((row) => row.some((cell) => columns.find((other) => isMet(other, cell)) === column));
-    const [before, after] = [kept.at(-1), columns[index + 1]];
-    const isBetween = before && after && !rows[0]?.some((cell) => isMet(before, cell) || isMet(after, cell));
-    if (rows.length === 1 && isBetween) before.right = column.right;
-    else if (after && isHeadOf(after, own, column, table)) after.left = column.left;
-    else kept.push(column);
-  }
-  return kept;
-}
-
-/** Whether a word or two stand at the left of a column whose figures stand at the right, as workbooks show them. */
-function isHeadOf(figures: Span, rows: readonly Cell[][], words: Span, table: readonly Cell[][]): boolean {
-  const below = table.flat().filter((cell) => isMet(figures, cell));
-  const areWords = rows.every((row) => row.some((cell) => isMet(words, cell) && /\p{L}/u.test(cell.text)));
-  // The column may also contain a few words like "合计".
-  const areFigures = below.filter(({ text }) => /\d/.test(text)).length * 2 > below.length;
-  const isFree = !rows.some((row) => row.some((cell) => isMet(figures, cell)));
-  return rows.length <= MOST_ROWS_OF_HEAD && areWords && areFigures && isFree;
-}
-
-/** A number at the right of its cell nearly touches the words of the next one. */
-function partCell(cell: Cell, columns: readonly Span[]): Cell[] {
-  const met = columns.filter((column) => isMet(column, cell)).sort((one, other) => one.left - other.left);
-  if (met.length < 2 || cell.words.length < 2) return [cell];
-  const parts: Line["words"][] = met.map(() => []);
-  let place = 0;
-  for (const word of cell.words) {
-    // A word between two columns goes with the one before it.
-    const own = met.filter((column) => isMet(column, word));
-    if (own.length === 1) place = met.indexOf(own[0]!);
-    parts[place]!.push(word);
-  }
-  if (parts.some((part) => part.length === 0)) return [cell];
-  return parts.map(joinWords);
-}
-
-const joinWords = (words: Line["words"]): Cell => ({
-  text: words.map(({ text }) => text).join(" "),
-  left: words[0]!.left,
-  right: words.at(-1)!.right,
-  words,
-});
-
-/** Radicals whose simplified characters Unicode doesn't name: it leads "⼾" back to the traditional "戶". */
-const RADICALS =
-  "⼾户⻧卤⻪黾⺒巳⺎兀⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻐钅⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟";
-/** A widespread font draws both with one sign, and browsers that print with it write the first, which nobody uses. */
-const SAME_SIGNS = "㫚曶㬵胶㬺幐㮣槩";
-const MEANT = RADICALS + SAME_SIGNS;
-
-/**
- * Some programs write "⼀" and "⻓", the signs for radicals, where "一" and "长" are meant, and "ﬁ" as one letter. Nobody
- * would find these.
- */
-function toCharacters(text: string): string {
-  return text.replace(/[㫚㬵㬺㮣\u2e80-\u2fdf\ufb00-\ufdff\ufe70-\ufefc]/g, (sign) => {
-    const at = MEANT.indexOf(sign);
-    return at >= 0 && at % 2 === 0 ? MEANT[at + 1]! : sign.normalize("NFKC");
-  });
-}
-
-const HEBREW_OR_ARABIC = "[\\u0590-\\u08ff]";
-/** From the first to the last of these letters, with the signs at the ends of the line. */
-const LEFTWARDS = new RegExp(
-  `(?:^[^\\p{L}\\p{N}]+)?${HEBREW_OR_ARABIC}(?:[^\\t\\n]*${HEBREW_OR_ARABIC})?(?:[^\\p{L}\\p{N}]+$)?`,
-  "gmu",
-);
-
-/** Letters are drawn from left to right, also those that people read from right to left. */
-function turnAround(text: string): string {
-  return text.replace(LEFTWARDS, (part) =>
-    part
-      .match(/[\p{Script=Latin}\p{N}]+(?:[.,:/-][\p{Script=Latin}\p{N}]+)*|\P{M}\p{M}*|\p{M}/gu)!
-      .reverse()
-      .join(""),
-  );
 }
