@@ -1,13 +1,18 @@
-// The files that a run has created or changed: what kind each one is, and how often the agent has written it.
+// The files that a run has created or changed: what kind each one is, whether it is a result, and how often the agent has
+// written it. All of it follows from the messages: the core alone decides whose change a file is.
 import type {
   ChangedFile,
   ContentBlock,
   SDKMessage,
   SDKSystemMessage,
   SDKUserMessage,
+  ToolUseBlock,
 } from "@velmora/shared/types/agent-message.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
+import { WRITING_TOOLS } from "@velmora/shared/utils/command-safety.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import type { FileChange } from "./file-changes.ts";
 import { getPathExtension, isSameOrInside, resolveAgainstBasePath } from "./paths.ts";
 
@@ -57,27 +62,64 @@ const isSourceFile = (path: string): boolean => SOURCES.test(path);
 const PROJECT_FILES =
   /(?:^|[/\\])(?:package\.json|tsconfig[^/\\]*\.json|pyproject\.toml|requirements\.txt|setup\.py|go\.mod|Cargo\.toml|pom\.xml|build\.gradle(?:\.kts)?|CMakeLists\.txt|Makefile|Gemfile|composer\.json|[^/\\]+\.(?:csproj|sln)|CHANGELOG(?:\.md)?)$/i;
 
-/**
- * Whether a turn that changed these files was about programming. If so, source files count as results, otherwise not.
- */
-export const isProgramming = (files: readonly ChangedFile[]): boolean =>
+/** Whether the messages that tell of these files were about programming. */
+const isProgramming = (files: readonly ChangedFile[]): boolean =>
   files.some(({ path, isNew }) => PROJECT_FILES.test(path) || (!isNew && isSourceFile(path)));
 
 /** The folder for the agent's plans and notes, and what it notes about a workspace for later sessions. */
 const AGENT_NOTES = /[/\\](?:\.context[/\\]|workspace-files[/\\]PROJECT\.md$)/;
 
-/**
- * Whether the agent has written the file for itself. If a session works in its workspace, files in the session's own
- * folder are drafts, unless a reply names them.
- */
-export function isForAgent(path: string, isNamed: boolean, ownFolder: string, workingFolder: string | undefined) {
-  if (AGENT_NOTES.test(path)) return true;
-  return !isNamed && ownFolder !== workingFolder && isSameOrInside(ownFolder, path);
+/** A file that the agent has changed, as far as the messages tell. */
+export interface AgentFile extends FileActivity {
+  /** Where a reply names it for the first time. Undefined if none does. */
+  namedAt?: number;
+  /** Whether the work was about programming. If so, source files count as results, otherwise not. */
+  isOfProgram: boolean;
 }
 
-/** Whether the file is a result for the person, not an intermediate file. */
-export const isResult = (path: string, isNamed: boolean, isCodeResult: boolean): boolean =>
-  isNamed || !isProcessArtifact({ path, kind: classifyFileKind(path) }) || (isCodeResult && isSourceFile(path));
+/**
+ * What a changed file is to the person: a result, or one that only helped. Undefined if the agent has written it for
+ * itself. If a session works in its workspace, files in the session's own folder are drafts, unless a reply names them.
+ */
+export function roleOf(
+  path: string,
+  { namedAt, isOfProgram }: AgentFile,
+  ownFolder: string,
+  workingFolder: string | undefined,
+): "result" | "aid" | undefined {
+  if (AGENT_NOTES.test(path)) return undefined;
+  if (namedAt !== undefined) return "result";
+  if (ownFolder !== workingFolder && isSameOrInside(ownFolder, path)) return undefined;
+  const hasHelped = isProcessArtifact({ path, kind: classifyFileKind(path) });
+  return hasHelped && !(isOfProgram && isSourceFile(path)) ? "aid" : "result";
+}
+
+/** The files that the agent has changed, by path. */
+export function listAgentFiles(messages: SDKMessage[], base?: string): Map<string, AgentFile> {
+  const recorded = listRecordedFiles(messages);
+  const own = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [] : resolveAgainstBasePath(path, base))));
+  const isOfProgram = isProgramming(recorded);
+  const activity = buildFileActivity(messages, base);
+  const places = findNamedFiles(findReplies(messages).join("\n"), [...activity.keys()]);
+  return new Map(
+    [...activity]
+      .map(([path, counts]) => [path, { ...counts, namedAt: places.get(path), isOfProgram }] as const)
+      // If another run may have changed the file, it only counts if a reply names it.
+      .filter(([path, { namedAt, versions }]) => namedAt !== undefined || versions !== undefined || own.has(path)),
+  );
+}
+
+/** Returns the last text of each answer. */
+function findReplies(messages: SDKMessage[]): string[] {
+  const replies = [""];
+  for (const message of messages) {
+    if (isFromPerson(message)) replies.push("");
+    else if (message.type === "assistant" && !message.parent_tool_use_id) {
+      replies[replies.length - 1] = contentTexts(message.message.content).join("\n").trim() || replies.at(-1)!;
+    }
+  }
+  return replies;
+}
 
 /** Finds the folders written directly before a file's name, as in "docs/plans/" before "a.md". */
 const WRITTEN_FOLDERS = /(?:[^\s/`"'“”‘’「」《》()（）[\]<>*|，。；：、！？]*\/)+$/;
@@ -172,8 +214,6 @@ export interface FileActivity {
 
 type CountedWrites = FileActivity & Required<Pick<FileActivity, "versions" | "changes">>;
 
-const COUNTED_TOOLS = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
-
 /** Returns the statistics by path. Each tool call counts once, and only if it was successful. */
 export function collectEditedFileStats(messages: SDKMessage[], base?: string): Map<string, CountedWrites> {
   const succeeded = new Map(
@@ -193,14 +233,13 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
     // What messages have written that were removed since is still in the files.
     for (const path of (message.type === "system" && message.writes) || []) countIn(path).writtenAt = undefined;
     for (const { block } of blocksOf([message], "assistant")) {
-      const result = block.type === "tool_use" && COUNTED_TOOLS.includes(block.name) && succeeded.get(block.id);
+      const result = block.type === "tool_use" && WRITING_TOOLS.includes(block.name) && succeeded.get(block.id);
       if (!result) continue;
       succeeded.delete(block.id);
-      const { file_path, filePath, path, notebook_path } = block.input;
       const file = readWrittenFile(result);
       // A relative path refers to the folder of that time. The session may have moved to another workspace since.
-      const written = file?.path ?? file_path ?? filePath ?? path ?? notebook_path;
-      if (typeof written !== "string") continue;
+      const written = file?.path ?? namedPath(block);
+      if (written === undefined) continue;
       const known = countIn(written);
       const { existedBefore, timeBefore, timeAfter } = file ?? {};
       if (known.versions === 1) known.existedBefore = existedBefore;
@@ -213,6 +252,12 @@ export function collectEditedFileStats(messages: SDKMessage[], base?: string): M
   return new Map([...stats].filter(([, { changes }]) => changes > 0));
 }
 
+/** The file that a call of a file tool names. */
+export function namedPath({ input }: ToolUseBlock): string | undefined {
+  const path = input.file_path ?? input.filePath ?? input.path ?? input.notebook_path;
+  return typeof path === "string" ? path : undefined;
+}
+
 const readWrittenFile = ({ tool_use_result }: SDKUserMessage): WrittenFile | undefined =>
   (tool_use_result as { writtenFile?: WrittenFile } | undefined)?.writtenFile;
 
@@ -223,12 +268,12 @@ function blocksOf(messages: SDKMessage[], type: "user" | "assistant"): { block: 
   });
 }
 
-const isFileRecord = (message: SDKMessage): message is SDKSystemMessage =>
+/** The core's record of the files that have changed during a run, whatever has changed them. */
+export const isFileRecord = (message: SDKMessage): message is SDKSystemMessage =>
   message.type === "system" && message.subtype === "files_changed";
 
-/** The files that changed during the runs, as recorded by the core, even if no file tool changed them. */
-export const listRecordedFiles = (messages: SDKMessage[]): ChangedFile[] =>
-  messages.flatMap((message) => (isFileRecord(message) ? (message.files ?? []) : []));
+const listRecordedFiles = (messages: SDKMessage[]): ChangedFile[] =>
+  messages.filter(isFileRecord).flatMap(({ files = [] }) => files);
 
 /**
  * The same for the marks in the file tree, without what another run may have changed. A record that is made after the
@@ -239,43 +284,15 @@ export const listRecordedChanges = (messages: SDKMessage[], currentRunId = ""): 
     const runId = currentRunId && _createdAt >= Number(currentRunId) ? currentRunId : "";
     return files
       .filter(({ isShared }) => !isShared)
-      .map(({ path, updatedAt, isNew }) => ({ path, updatedAt, kind: isNew ? "created" : "edited", runId }));
+      .map(({ path, isNew }) => ({ path, kind: isNew ? "created" : "edited", runId }));
   });
 
-/** Runs that began up to this time have such a record. 0 if none has. */
-export function lastRecordAt(messages: SDKMessage[]): number {
-  const recorded = messages.slice(0, messages.findLastIndex(isFileRecord) + 1);
-  return recorded.reduce((latest, { _createdAt = 0 }) => Math.max(latest, _createdAt), 0);
-}
-
-export function buildFileActivity(
-  messages: SDKMessage[],
-  changes: Pick<FileChange, "path" | "updatedAt">[],
-  base?: string,
-): Map<string, FileActivity> {
+export function buildFileActivity(messages: SDKMessage[], base?: string): Map<string, FileActivity> {
   const activity: Map<string, FileActivity> = collectEditedFileStats(messages, base);
-  for (const { path, updatedAt } of [...listRecordedFiles(messages), ...changes]) {
+  for (const { path, updatedAt } of listRecordedFiles(messages)) {
     const key = resolveAgainstBasePath(path, base);
     const known = activity.get(key);
     activity.set(key, { ...known, updatedAt: Math.max(known?.updatedAt ?? 0, updatedAt) });
   }
   return activity;
-}
-
-/**
- * Returns the files of one run. A run's id is the time of its start, so the run is found by the times of its messages.
- * This also works for a stopped run, which has no result message.
- */
-export function collectRunArtifacts(
-  messages: SDKMessage[],
-  changes: FileChange[],
-  base?: string,
-): Map<string, FileActivity> {
-  // The core's record is more exact than the changes that this page has seen. This also holds if the record is empty.
-  if (messages.some(isFileRecord)) return buildFileActivity(messages, [], base);
-  const times = messages.flatMap((message) => message._createdAt ?? []);
-  const begin = Math.min(...times);
-  const end = Math.max(...times);
-  const own = changes.filter(({ runId }) => times.length > 0 && Number(runId) >= begin && Number(runId) <= end);
-  return buildFileActivity(messages, own, base);
 }

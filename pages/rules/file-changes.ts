@@ -1,39 +1,10 @@
-// The files that a run has changed: which tools change files, the list of changes, and the marks in the file tree.
-import { isSameOrInside, normalizePathForCompare, pathsEqual } from "./paths.ts";
+// The marks in the file tree for files that the agent has changed.
+import { normalizePathForCompare } from "./paths.ts";
 
 export interface FileChange {
   path: string;
   kind: "created" | "edited";
   runId: string;
-  updatedAt: number;
-}
-
-export const FILE_WRITE_TOOL_NAMES: readonly string[] = ["Write", "Edit", "MultiEdit", "NotebookEdit", "Update"];
-
-/** Git commands that may change files on disk. */
-export const GIT_MUTATION_PATTERN =
-  /\bgit\s+(commit|checkout|reset|restore|stash|clean|add|rm|mv|pull|merge|rebase|cherry-pick|revert|switch|am|apply)\b/;
-
-/** If it isn't known whether the file existed before, it counts as edited. */
-export function fileChangeKind(toolName: string, existedBefore: boolean | undefined): FileChange["kind"] {
-  return toolName === "Write" && existedBefore === false ? "created" : "edited";
-}
-
-/** Adds changes to the list. A file that is already listed keeps its place, and a created file stays "created". */
-export function addFileChanges(
-  changes: readonly FileChange[],
-  added: readonly FileChange[],
-  caseInsensitive = false,
-): FileChange[] {
-  const keyOf = ({ path }: FileChange) => normalizePathForCompare(path, caseInsensitive);
-  const known = new Map(changes.map((change) => [keyOf(change), change]));
-  const fresh = new Map<string, FileChange>();
-  for (const change of added) {
-    const key = keyOf(change);
-    const list = known.has(key) ? known : fresh;
-    list.set(key, { ...change, kind: list.get(key)?.kind === "created" ? "created" : change.kind });
-  }
-  return [...[...fresh.values()].reverse(), ...known.values()];
 }
 
 /** It stays until the next run begins, and is still true after the person has changed the file. */
@@ -72,32 +43,4 @@ export function pruneRecentChanges(
     if (fresh.size > 0) kept.set(sessionId, fresh);
   }
   return kept;
-}
-
-/** All files and folders on disk that belong to a session. */
-export interface SessionScope {
-  sessionExists: boolean;
-  sessionPath?: string;
-  sessionAttachedDirectories?: string[];
-  sessionAttachedFiles?: string[];
-  /** False if the workspace's attachments couldn't be read. Then none of the workspace's files count. */
-  workspaceAttachmentsComplete: boolean;
-  workspaceFilesPath?: string;
-  workspaceAttachedDirectories?: string[];
-  workspaceAttachedFiles?: string[];
-}
-
-export function filterPathsInSessionScope(paths: string[], scope: SessionScope, caseInsensitive = false): string[] {
-  if (!scope.sessionExists) return [];
-  const roots = [scope.sessionPath, ...(scope.sessionAttachedDirectories ?? [])];
-  const files = [...(scope.sessionAttachedFiles ?? [])];
-  if (scope.workspaceAttachmentsComplete) {
-    roots.push(scope.workspaceFilesPath, ...(scope.workspaceAttachedDirectories ?? []));
-    files.push(...(scope.workspaceAttachedFiles ?? []));
-  }
-  return paths.filter(
-    (path) =>
-      roots.some((root) => root && isSameOrInside(root, path, caseInsensitive)) ||
-      files.some((file) => pathsEqual(file, path, caseInsensitive)),
-  );
 }

@@ -4,6 +4,7 @@ import type { SDKAssistantMessage, SDKMessage } from "@velmora/shared/types/agen
 import type { AgentStreamDelta } from "@velmora/shared/types/agent-stream.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
+import { isFileRecord } from "./artifacts.ts";
 
 /** What the core tells about the first message of a run that it has started itself. */
 export interface StartedByMessage {
@@ -64,12 +65,13 @@ export function applyDelta(messages: SDKMessage[], delta: AgentStreamDelta, orig
 
 /**
  * Puts a complete message in the place of its partial one. A complete message that is already in the list isn't
- * replaced.
+ * replaced, but for the record of changed files: it grows, and belongs to the last answer.
  */
 export function storeMessage(messages: SDKMessage[], message: SDKMessage): SDKMessage[] {
   const index = message.uuid ? messages.findLastIndex((known) => known.uuid === message.uuid) : -1;
   const known = messages[index];
   if (!known) return [...messages, message];
+  if (isFileRecord(message)) return [...messages.toSpliced(index, 1), message];
   return isPartial(known) || isPartial(message) ? messages.with(index, message) : messages;
 }
 

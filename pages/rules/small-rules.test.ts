@@ -4,7 +4,7 @@ import { resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-ch
 import { describe, expect, it } from "vitest";
 import { SAMPLE_CHANNELS } from "../testing/fake-samples.ts";
 import { getModelLogo } from "../ui/model-logos.ts";
-import { collectRunArtifacts, getArtifactKindLabel } from "./artifacts.ts";
+import { buildFileActivity, getArtifactKindLabel } from "./artifacts.ts";
 import { dropSideAt, moveBeside } from "./drop-order.ts";
 import { formatClock, formatCounter, formatDuration, sayDuration } from "./elapsed-time.ts";
 import { getIpcErrorMessage } from "./errors.ts";
@@ -146,21 +146,13 @@ it("collects the files of one run: those that its tools wrote, and those that ch
         ],
       },
     }),
-    at(30, { type: "result" }),
+    at(30, { type: "system", subtype: "files_changed", files: [{ path: "/p/new.md", updatedAt: 15 }] }),
   ];
-  const change = (path: string, runId: string) => ({ path, runId, kind: "edited" as const, updatedAt: 15 });
-  const files = collectRunArtifacts(
-    messages,
-    [change("/p/old.md", "5"), change("/p/new.md", "12"), change("/p/late.md", "40")],
-    "/p",
-  );
-  expect(files).toEqual(
+  expect(buildFileActivity(messages, "/p")).toEqual(
     new Map([
       ["/p/plan.md", { versions: 1, changes: 1, updatedAt: 10 }],
       ["/p/new.md", { updatedAt: 15 }],
     ]),
   );
-  const stopped = messages.slice(0, -1);
-  expect(collectRunArtifacts(stopped, [change("/p/late.md", "40")], "/p").has("/p/late.md")).toBe(false);
   expect(getArtifactKindLabel({ path: "/p/run.py", kind: "other" })).toBe("过程文件");
 });

@@ -1,17 +1,17 @@
-// The files that were changed by a session's runs, and the numbers that make previews load again.
+// The files that were just written, the open preview, and the numbers that make previews and lists load again.
 import { atom } from "jotai";
-import type { FileChange } from "../rules/file-changes.ts";
-import { sessionMapAtom } from "./session-cells.ts";
+import { isFileRecord } from "../rules/artifacts.ts";
+import { steadyAtom } from "./cells.ts";
+import { sameList } from "./collections.ts";
+import { sessionAgentMessagesAtomFamily } from "./messages.ts";
+import { sessionFamily, sessionMapAtom } from "./session-cells.ts";
 import { currentAgentSessionIdAtom } from "./sessions.ts";
 
-/** Changes made by the agent's file tools. */
-export const sessionFileChangesAtom = sessionMapAtom<FileChange[]>();
-/**
- * Changes that can only be shown as previews, because the file isn't in a git repository or the change was reported by
- * the folder watcher.
- */
-export const sessionLiveFileChangesAtom = sessionMapAtom<FileChange[]>();
-/** The start time of the current run as text. It identifies the run in file changes. */
+/** What the core has told so far of the files that the current run changes. */
+export const liveFileRecordsAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom((get) => get(sessionAgentMessagesAtomFamily(sessionId)).filter(isFileRecord), sameList),
+);
+/** The start time of the current run as text. It identifies the run in the marks of the file tree. */
 export const sessionCurrentRunIdAtom = sessionMapAtom<string>();
 /** The time at which the agent last wrote each file, by path. Entries are removed after a minute. */
 export const recentlyChangedFilesAtom = sessionMapAtom<Map<string, number>>("session");

@@ -106,6 +106,22 @@ it("shows files created by the agent and by other programs, and adds files to th
     expect(decodeURIComponent(told.replace(/%(?![0-9A-F]{2})/g, ""))).toContain(join(top, "site", name));
 });
 
+it("the search takes nothing for a result that the person copies into the project while the agent only writes text", async () => {
+  await app.service.script({ text: Array.from({ length: 100 }, () => "还在写。"), pieceMs: 100 });
+  await lin.composer.pressSequentially("慢慢写");
+  await lin.composer.press("Enter");
+  await lin.message("assistant", "还在写").waitFor();
+  put("site/我的手册.pdf");
+  await row("我的手册.pdf").waitFor();
+  await lin.composer.press("ControlOrMeta+k");
+  await app.page.getByRole("combobox", { name: "查找工作、成果与偏好" }).press("ArrowUp");
+  await app.page.getByRole("option", { name: "报告.md" }).waitFor();
+  expect(await app.page.getByRole("option", { name: "我的手册.pdf" }).count()).toBe(0);
+  await app.page.keyboard.press("Escape");
+  await lin.button("取消任务").click();
+  await lin.sees("工作当前未运行", TITLE);
+});
+
 it("finds a file in a nested folder, shows it in the tree and opens it", async () => {
   const search = rail().getByRole("combobox");
   await search.fill("预算");

@@ -3,7 +3,7 @@ import { formatImageMarker } from "@velmora/shared/utils/generated-images.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
 import { buildFileActivity, listRecordedChanges } from "../../rules/artifacts.ts";
-import { sessionLiveFileChangesAtom } from "../../state/files.ts";
+import { storeMessage } from "../../rules/live-messages.ts";
 import { sessionMessageCacheAtom } from "../../state/messages.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { createFakeCore, publishFakeCore } from "../../testing/fake-core.ts";
@@ -177,10 +177,8 @@ it("lists each file once, counts its versions over the whole session, and doesn'
     ended({ _createdAt: 200 }),
   ];
   store.set(sessionMessageCacheAtom, new Map([["w", [...earlier, ...turn]]]));
-  const seen = { path: "/data/notes.md", kind: "edited" as const, runId: "150", updatedAt: 170 };
-  const made = ["p.png", "v.mp4"].map((name) => ({ ...seen, path: `/data/made/${name}` }));
-  const ofOtherRun = { ...seen, path: "/data/other.md", runId: "900" };
-  store.set(sessionLiveFileChangesAtom, new Map([["w", [seen, ofOtherRun, ...made]]]));
+  const files = ["notes.md", "made/p.png", "made/v.mp4"].map((name) => ({ path: `/data/${name}`, updatedAt: 170 }));
+  turn.push(noted("files_changed", { files }));
   expect(store.get(createTurnArtifactsAtom("w", turn))).toMatchObject([
     { path: "/data/notes.md", name: "notes.md", kind: "document", versions: 4, changes: 2, updatedAt: 170 },
     { path: "/data/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
@@ -198,7 +196,7 @@ it("only counts versions of a file if the agent's tools have written all of them
   };
   const [made, changed, changedLater] = [write("1", undefined, 10), write("2", 10, 20), write("2", 15, 20)];
   const count = (turn: SDKMessage[], session: SDKMessage[], changedAt: number) => {
-    const [ofTurn, ofSession] = [turn, session].map((messages) => buildFileActivity(messages, []).get("/data/a.md")!);
+    const [ofTurn, ofSession] = [turn, session].map((messages) => buildFileActivity(messages).get("/data/a.md")!);
     return countVersions(ofTurn!, ofSession!, changedAt);
   };
   expect(count(made, made, 10)).toEqual({ versions: 1 });
@@ -215,7 +213,7 @@ it("finds a file where it was written, also after its session has moved to anoth
     { ...returned("1"), tool_use_result: { writtenFile } },
     noted("files_changed", { files: [{ path: "/old/a.md", updatedAt: 10, isNew: true }] }),
   ];
-  expect([...buildFileActivity(turn, [], "/new").keys()]).toEqual(["/old/a.md"]);
+  expect([...buildFileActivity(turn, "/new").keys()]).toEqual(["/old/a.md"]);
 });
 
 it("tells the copy of an attachment from other results, also after the session was moved", () => {
@@ -243,17 +241,19 @@ it("doesn't mark a file as changed by a session if another one may have done it"
   expect(changes.map(({ path }) => path)).toEqual(["/own.md"]);
 });
 
-it("doesn't show a file below the answer that was interrupted before the file was made", () => {
+it("shows a file below the last answer of its run, not below the one that was interrupted before it was made", () => {
   const store = createStore();
   store.set(agentSessionsAtom, [{ id: "w", title: "", createdAt: 1, updatedAt: 1 }]);
-  const seen = { path: "/data/安排.docx", kind: "created" as const, runId: "100", updatedAt: 170 };
-  store.set(sessionLiveFileChangesAtom, new Map([["w", [seen]]]));
-  const [interrupted, second] = [100, 160].map((_createdAt) => answered("好", { _createdAt }));
-  const filesOf = (...turn: SDKMessage[]) => store.get(createTurnArtifactsAtom("w", turn)).map(({ path }) => path);
-  expect(filesOf(interrupted!)).toEqual([seen.path]);
-  const record = noted("files_changed", { files: [{ path: seen.path, updatedAt: 170, isNew: true }], _createdAt: 180 });
-  store.set(sessionMessageCacheAtom, new Map([["w", [interrupted!, said("改一下"), second!, record]]]));
-  expect([filesOf(interrupted!), filesOf(second!, record)]).toEqual([[], [seen.path]]);
+  const record = (...paths: string[]) =>
+    noted("files_changed", { uuid: "f", files: paths.map((path) => ({ path, updatedAt: 170, isNew: true })) });
+  const heard = [answered("好"), record("/data/草稿.md"), said("改一下"), answered("改了"), record("/data/安排.docx")];
+  const live = heard.reduce(storeMessage, []);
+  const files = groupMessagesIntoTurns(live).map((turn) =>
+    turn.type === "assistant-turn"
+      ? store.get(createTurnArtifactsAtom("w", turn.turnMessages)).map(({ path }) => path)
+      : turn.type,
+  );
+  expect(files).toEqual([[], "user", ["/data/安排.docx"]]);
 });
 
 it("shows the results of an earlier turn: files that the reply names come first, and drafts are left out", () => {

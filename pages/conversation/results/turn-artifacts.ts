@@ -6,27 +6,16 @@ import { useEffect } from "react";
 import {
   buildFileActivity,
   classifyFileKind,
-  collectRunArtifacts,
   type FileActivity,
   type FileKind,
-  findNamedFiles,
-  isForAgent,
-  isProgramming,
-  isResult,
-  lastRecordAt,
-  listRecordedFiles,
+  listAgentFiles,
+  roleOf,
 } from "../../rules/artifacts.ts";
-import {
-  baseName,
-  isRootedPath,
-  isSameOrInside,
-  placeInOwnFolder,
-  resolveAgainstBasePath,
-  shownFolder,
-} from "../../rules/paths.ts";
+import { baseName, isRootedPath, isSameOrInside, placeInOwnFolder, shownFolder } from "../../rules/paths.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import { setMapKey } from "../../state/collections.ts";
-import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
+import { workspaceFilesVersionAtom } from "../../state/files.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { sessionPathAtom } from "../../state/sessions.ts";
 import { sessionFoldersAtomFamily } from "../folders.ts";
@@ -58,6 +47,7 @@ export function joinNames(files: Named[], shown = files): string {
 }
 
 const NO_ARTIFACTS: Artifact[] = [];
+const UNNAMED = Number.MAX_SAFE_INTEGER;
 
 /**
  * Returns the files of one turn. Each turn has its own cell, so that finished turns aren't rendered again when the
@@ -66,57 +56,36 @@ const NO_ARTIFACTS: Artifact[] = [];
 export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
   const reports = [...collectToolReports(turnMessages).results.values()];
   const pictures = new Set(reports.flatMap(({ images = [] }) => images.map(({ filename }) => filename)));
-  const reply = findOwnReply(turnMessages);
-  const recorded = listRecordedFiles(turnMessages);
-  const shared = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [path] : [])));
-  const isCodeResult = isProgramming(recorded);
   return steadyAtom(
     (get) => {
       const base = get(sessionFoldersAtomFamily(sessionId)).workingFolder;
-      // Once the core has recorded a run, what the page has seen meanwhile counts no more: a message that has interrupted
-      // the run has begun another turn, to which the files may belong.
-      const recordedAt = get(recordedAtAtomFamily(sessionId));
-      const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom]
-        .flatMap((cell) => get(cell).get(sessionId) ?? [])
-        .filter(({ runId }) => !(Number(runId) <= recordedAt));
-      const files = collectRunArtifacts(turnMessages, changes, base);
+      const files = listAgentFiles(turnMessages, base);
       if (files.size === 0) return NO_ARTIFACTS;
-      const places = findNamedFiles(reply, [...files.keys()]);
       const versions = get(versionsAtomFamily(sessionId));
       const { missing, changedAt, movedTo } = get(fileStatesAtom).get(sessionId) ?? {};
       const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
       const copies = get(copiesAtomFamily(sessionId));
-      const isOfTurn = (path: string, activity: FileActivity) => {
-        const isNamed = places.has(path);
-        if (missing?.has(path) && !isNamed) return false;
-        if (pictures.has(baseName(path)) || isForAgent(path, isNamed, ownFolder, base)) return false;
-        // If another run may have created the file, it only counts if the reply names it.
-        return isNamed || activity.versions !== undefined || !shared.has(path);
-      };
-      return (
-        [...files]
-          .filter(([path, activity]) => isOfTurn(path, activity))
-          .map(([path, activity]) => {
-            return {
-              ...activity,
-              ...countVersions(activity, versions.get(path) ?? activity, changedAt?.get(path)),
-              // The card shows and opens the file as it is now. A later turn or the person may have changed it.
-              updatedAt: changedAt?.get(path) ?? activity.updatedAt,
-              path: isRootedPath(path) || !base ? path : `${base}/${path}`,
-              name: baseName(path),
-              // The session's own folder is named by an id, which says nothing to people.
-              folder: shownFolder(movedTo?.get(path) ?? path, [base ?? "", ownFolder].filter(Boolean)),
-              kind: classifyFileKind(path),
-              isResult: isResult(path, places.has(path), isCodeResult),
-              isCopy: copies.has(placeInOwnFolder(path, sessionId)),
-              isGone: missing?.has(path) === true,
-              place: places.get(path) ?? Number.MAX_SAFE_INTEGER,
-            };
-          })
-          // The files that the reply names come first, in the same order.
-          .sort((a, b) => a.place - b.place)
-          .map(({ place: _, ...artifact }) => artifact)
-      );
+      // The files that the reply names come first, in the same order.
+      const inOrder = [...files].sort(([, a], [, b]) => (a.namedAt ?? UNNAMED) - (b.namedAt ?? UNNAMED));
+      return inOrder.flatMap(([path, file]) => {
+        const role = roleOf(path, file, ownFolder, base);
+        const isGone = missing?.has(path) === true;
+        if (!role || (isGone && file.namedAt === undefined) || pictures.has(baseName(path))) return [];
+        return {
+          ...file,
+          ...countVersions(file, versions.get(path) ?? file, changedAt?.get(path)),
+          // The card shows and opens the file as it is now. A later turn or the person may have changed it.
+          updatedAt: changedAt?.get(path) ?? file.updatedAt,
+          path: isRootedPath(path) || !base ? path : `${base}/${path}`,
+          name: baseName(path),
+          // The session's own folder is named by an id, which says nothing to people.
+          folder: shownFolder(movedTo?.get(path) ?? path, [base ?? "", ownFolder].filter(Boolean)),
+          kind: classifyFileKind(path),
+          isResult: role === "result",
+          isCopy: copies.has(placeInOwnFolder(path, sessionId)),
+          isGone,
+        };
+      });
     },
     (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),
   );
@@ -138,21 +107,9 @@ export function countVersions(
   };
 }
 
-/** Returns the last text of the agent itself, not of a delegated one. */
-function findOwnReply(messages: SDKMessage[]): string {
-  const texts = messages.map((message) =>
-    message.type === "assistant" && !message.parent_tool_use_id ? (getMessageText(message)?.trim() ?? "") : "",
-  );
-  return texts.findLast((text) => text !== "") ?? "";
-}
-
 function sameArtifact(a: Artifact, b: Artifact): boolean {
   return (Object.keys(a) as (keyof Artifact)[]).every((key) => a[key] === b[key]);
 }
-
-const recordedAtAtomFamily = sessionFamily((sessionId) =>
-  atom((get) => lastRecordAt(get(sessionHistoryAtomFamily(sessionId)).messages)),
-);
 
 /** The attached files that were copied into the session's folder, by their place in it. */
 const copiesAtomFamily = sessionFamily((sessionId) =>
@@ -169,7 +126,7 @@ const copiesAtomFamily = sessionFamily((sessionId) =>
 const versionsAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const { messages } = get(sessionHistoryAtomFamily(sessionId));
-    return buildFileActivity(messages, [], get(sessionFoldersAtomFamily(sessionId)).workingFolder);
+    return buildFileActivity(messages, get(sessionFoldersAtomFamily(sessionId)).workingFolder);
   }),
 );
 
@@ -192,15 +149,12 @@ const CHECK_DELAY_MS = 300;
 export function useFileStates(sessionId: string): void {
   const store = useStore();
   const written = useAtomValue(versionsAtomFamily(sessionId));
-  const changed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId);
   const version = useAtomValue(workspaceFilesVersionAtom);
   const { workingFolder: base } = useAtomValue(sessionFoldersAtomFamily(sessionId));
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version means other files
   useEffect(() => {
-    const paths = new Set([
-      ...written.keys(),
-      ...(changed ?? []).map(({ path }) => resolveAgainstBasePath(path, base)),
-    ]);
+    const live = store.get(agentMessagesAtom).get(sessionId) ?? [];
+    const paths = new Set([...written.keys(), ...buildFileActivity(live, base).keys()]);
     if (paths.size === 0) return;
     let isWanted = true;
     const timer = setTimeout(async () => {
@@ -229,5 +183,5 @@ export function useFileStates(sessionId: string): void {
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [store, sessionId, written, changed, version, base]);
+  }, [store, sessionId, written, version, base]);
 }

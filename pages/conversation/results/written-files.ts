@@ -1,9 +1,9 @@
 // The files that the tools of a turn have written or read.
-import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { WRITING_TOOLS } from "@velmora/shared/utils/command-safety.ts";
+import { namedPath } from "../../rules/artifacts.ts";
 import { baseName } from "../../rules/paths.ts";
 import { getContentBlocks } from "../turns/messages/message-text.ts";
-
-const WRITING_TOOLS = ["Edit", "Write", "MultiEdit", "NotebookEdit"];
 
 /** Returns each path once. Calls without a result are included, because they may still be running. */
 export function collectWrittenFilePaths(messages: SDKMessage[], tools: readonly string[] = WRITING_TOOLS): string[] {
@@ -13,14 +13,9 @@ export function collectWrittenFilePaths(messages: SDKMessage[], tools: readonly 
     blocks("user").flatMap((block) => (block.type === "tool_result" && block.is_error ? [block.tool_use_id] : [])),
   );
   const paths = blocks("assistant").flatMap((block) =>
-    block.type === "tool_use" && tools.includes(block.name) && !failed.has(block.id) ? [pathOf(block)] : [],
+    block.type === "tool_use" && tools.includes(block.name) && !failed.has(block.id) ? [namedPath(block)] : [],
   );
   return [...new Set(paths.filter((path) => path !== undefined))];
-}
-
-function pathOf({ name, input }: ToolUseBlock): string | undefined {
-  const path = name === "NotebookEdit" ? input.notebook_path : (input.file_path ?? input.filePath ?? input.path);
-  return typeof path === "string" ? path : undefined;
 }
 
 /** Maps names in the answer to the paths of their files. Names that several files share are left out. */

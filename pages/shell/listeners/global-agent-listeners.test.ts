@@ -5,13 +5,7 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { queuedMessagesAtom } from "../../state/composer.ts";
-import {
-  recentlyChangedFilesAtom,
-  sessionCurrentRunIdAtom,
-  sessionFileChangesAtom,
-  sessionLiveFileChangesAtom,
-  sessionPreviewVersionAtom,
-} from "../../state/files.ts";
+import { liveFileRecordsAtomFamily, recentlyChangedFilesAtom, sessionPreviewVersionAtom } from "../../state/files.ts";
 import { followSessions } from "../../state/follow-sessions.ts";
 import { agentMessagesAtom, sessionMiniMapCacheAtom } from "../../state/messages.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
@@ -246,38 +240,36 @@ describe("a run", () => {
     expect(runStateOf("a")?.running).toBe(true);
   });
 
-  it("records the files that were written by its tools", async () => {
+  it("marks files that its tools have just written, and loads previews again for these and for git commands", async () => {
     start();
     begin();
-    const look = vi.spyOn(pageBridge, "resolveAndReadFile");
-    const call = { type: "tool_use" as const, id: "t1", name: "Write", input: { file_path: "/new.md" } };
-    const failed = { ...call, id: "t2", input: { file_path: "/failed.md" } };
-    send("a", { kind: "sdk_message", message: { ...answer(""), message: { content: [call, failed] } } });
-    await settle();
-    const result = (tool_use_id: string, is_error: boolean) => ({
-      type: "tool_result" as const,
-      tool_use_id,
-      is_error,
-      content: "",
-    });
-    const content = [result("t1", false), result("t2", true)];
-    send("a", { kind: "sdk_message", message: { type: "user", parent_tool_use_id: null, message: { content } } });
-    expect(store.get(sessionFileChangesAtom).get("a")).toMatchObject([
-      { path: "/new.md", kind: "created", runId: "10" },
-    ]);
+    const call = { type: "tool_use" as const, id: "t1", name: "Bash", input: { command: "git stash" } };
+    send("a", { kind: "sdk_message", message: { ...answer(""), message: { content: [call] } } });
+    const end = (tool_use_id: string, is_error: boolean, path?: string) => {
+      const content = [{ type: "tool_result" as const, tool_use_id, is_error, content: "" }];
+      const tool_use_result = path && { writtenFile: { path, existedBefore: false } };
+      const message = { type: "user" as const, parent_tool_use_id: null, message: { content }, tool_use_result };
+      send("a", { kind: "sdk_message", message });
+      return store.get(sessionPreviewVersionAtom).get("a") ?? 0;
+    };
+    const ends = [end("t1", true), end("t1", false), end("t2", false, "/new.md"), end("t3", true, "/failed.md")];
+    expect(ends).toEqual([1, 1, 2, 2]);
     expect([...store.get(recentlyChangedFilesAtom).get("a")!.keys()]).toEqual(["/new.md"]);
-    // The person may not have approved the call yet, and the path may lead to another computer.
-    for (const [, access] of look.mock.calls) expect(access).toMatchObject({ unasked: true });
-    expect(look).toHaveBeenCalled();
   });
 
-  it("doesn't give the run before it what the folder watcher notices before its first event", async () => {
+  it("has changed what the core says, and not what a person copies into its folder meanwhile", async () => {
     start({ sessions: [{ ...session("a"), attachedDirectories: ["/books"] }] });
-    store.set(sessionCurrentRunIdAtom, new Map([["a", "5"]]));
-    store.set(runStateAtomFamily("a"), { running: true, startedAt: 10 });
-    core.emit("onWorkspaceFilesChanged", ["/books/may.md"]);
+    begin();
+    const paths = () =>
+      store.get(liveFileRecordsAtomFamily("a")).map(({ files }) => files?.map(({ path }) => path).join());
+    core.emit("onWorkspaceFilesChanged", ["/books/mine.md"]);
     await settle();
-    expect(store.get(sessionLiveFileChangesAtom).get("a")).toMatchObject([{ path: "/books/may.md", runId: "10" }]);
+    expect(paths()).toEqual([]);
+    for (const names of [["a"], ["a", "b"]]) {
+      const files = names.map((path) => ({ path, updatedAt: 1 }));
+      send("a", { kind: "sdk_message", message: { type: "system", subtype: "files_changed", uuid: "f", files } });
+    }
+    expect(paths()).toEqual(["a,b"]);
   });
 });
 

@@ -2,12 +2,10 @@ import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { pruneRecentChanges } from "../../rules/file-changes.ts";
-import { isWindowsPlatform } from "../../rules/platform.ts";
 import { recentlyChangedFilesAtom } from "../../state/files.ts";
 import { keepPreviewsUpToDate } from "../../state/preview-refresh.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { createStreamEventCoalescer } from "./coalescer.ts";
-import { handleWorkspaceFilesChanged } from "./file-tracking.ts";
 import { createListenerContext } from "./listener-context.ts";
 import { followBrowserNotice } from "./reminders.ts";
 import { handleQueueChanged, handleQueuedMessageStarted, handleStreamComplete, handleStreamError } from "./run-end.ts";
@@ -25,16 +23,13 @@ export function GlobalAgentListeners() {
 }
 
 export function installAgentListeners(store: Store): () => void {
-  const context = createListenerContext(store, isWindowsPlatform());
+  const context = createListenerContext(store);
   const coalescer = createStreamEventCoalescer({ dispatch: (event) => dispatchStreamEvent(context, event) });
   const unsubscribers = [
     followWaits(store),
     keepPreviewsUpToDate(store, () => store.get(currentAgentSessionIdAtom)),
     pageBridge.onAgentQueueChanged((...change) => handleQueueChanged(context, ...change)),
     pageBridge.onAgentQueuedMessageStatus((status) => handleQueuedMessageStarted(context, status)),
-    pageBridge.onWorkspaceFilesChanged((paths) => {
-      handleWorkspaceFilesChanged(context, paths).catch((error) => console.warn("[文件跟踪] 处理失败:", error));
-    }),
     pageBridge.onAgentStreamEvent((event) => coalescer.push(event)),
     pageBridge.onAgentStreamComplete((completion) => {
       if (handleStreamComplete(context, completion)) coalescer.clear(completion.sessionId);

@@ -70,18 +70,12 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
       set(runState, (state) => state && reduceFinishedRun(state));
     }
   });
-  if (!goesOn) forgetToolCalls(context, sessionId);
 
   const notice = describeCompletion(completion);
   // Sub-sessions are paused together with their parent session, and one notice for that is enough.
   if (notice?.kind === "info" && completion.triggeredBy !== "delegation") toast.info(notice.text);
   if (notice?.kind === "warning") toast.warning(notice.text, { duration: WARNING_DURATION });
   return true;
-}
-
-function forgetToolCalls({ fileCalls, gitCalls }: ListenerContext, sessionId: string): void {
-  for (const [id, call] of fileCalls) if (call.sessionId === sessionId) fileCalls.delete(id);
-  for (const [id, owner] of gitCalls) if (owner === sessionId) gitCalls.delete(id);
 }
 
 export function handleStreamError({ store }: ListenerContext, failure: AgentStreamErrorPayload): void {

@@ -30,7 +30,7 @@ import {
 } from "../../state/requests.ts";
 import { agentStreamErrorsAtom, runStateAtomFamily, unviewedCompletionsAtom } from "../../state/runs.ts";
 import { deletedSessionIdsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
-import { trackFileEvent } from "./file-tracking.ts";
+import { followWrites } from "./file-tracking.ts";
 import type { ListenerContext } from "./listener-context.ts";
 import { remindOfRequest } from "./reminders.ts";
 
@@ -177,7 +177,7 @@ function applySessionEvent(
     }
   }
   if (event.type === "retry_cleared") set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
-  if (event.type === "tool_start" || event.type === "tool_result") trackFileEvent(context, sessionId, event, get, set);
+  if (event.type === "tool_start" || event.type === "tool_result") followWrites(context, sessionId, event, set);
   if ("requestId" in event) context.settledIds.add(event.requestId);
   applyRequestEvent(context, sessionId, event, set);
 }

@@ -1,8 +1,9 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { createStore } from "jotai";
 import { afterEach, expect, it, vi } from "vitest";
-import { sessionLiveFileChangesAtom } from "../../state/files.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { agentSessionsAtom, workspacesAtom } from "../../state/sessions.ts";
 import { settingsAtom } from "../../state/settings.ts";
@@ -72,12 +73,12 @@ it("the index doesn't create file URLs, reads each session once, and removes del
     return Object.fromEntries(store.get(allResultFilesAtom).map(({ path, versions = 0 }) => [path, versions]));
   };
   expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1 });
-  // What the page has seen during a run counts until the core has recorded that run.
-  const seen = (path: string) => [{ path, kind: "created" as const, runId: "5", updatedAt: 6 }];
-  store.set(sessionLiveFileChangesAtom, new Map([["two", seen("the person's.pdf")]]));
-  expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1, "/site/the person's.pdf": 0 });
-  const said = { type: "assistant", message: { content: [] }, _createdAt: 5 };
-  transcripts.two!.push(said, { type: "system", subtype: "files_changed", files: [] });
+  // What the core tells during a run counts until the run is over, and in the transcript.
+  const record: SDKMessage = { type: "system", subtype: "files_changed", files: [{ path: "c.pdf", updatedAt: 6 }] };
+  store.set(agentMessagesAtom, new Map([["two", [record]]]));
+  expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1, "/site/c.pdf": 0 });
+  store.set(agentMessagesAtom, new Map());
+  transcripts.two!.push({ ...record, files: [] });
   store.set(agentSessionsAtom, (sessions) =>
     sessions.map((one) => (one.id === "two" ? { ...one, updatedAt: 8 } : one)),
   );

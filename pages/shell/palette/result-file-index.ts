@@ -1,25 +1,22 @@
 // The list of all results that the agent has created, from all sessions. It is updated while the palette is open.
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
-import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import {
-  buildFileActivity,
+  type AgentFile,
   classifyFileKind,
   type FileActivity,
   type FileKind,
-  findNamedFiles,
-  isForAgent,
-  isProgramming,
-  isResult,
-  lastRecordAt,
-  listRecordedFiles,
+  isFileRecord,
+  listAgentFiles,
+  roleOf,
 } from "../../rules/artifacts.ts";
 import { baseName, uniqueNonEmptyStrings } from "../../rules/paths.ts";
-import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
+import { steadyAtom } from "../../state/cells.ts";
+import { sameList } from "../../state/collections.ts";
+import { workspaceFilesVersionAtom } from "../../state/files.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
@@ -38,13 +35,8 @@ export const allResultFilesAtom = atom<ResultFile[]>([]);
 
 interface KnownSession {
   updatedAt: number;
-  /** The files that its transcript mentions. */
-  written: Map<string, FileActivity>;
-  /** Those of them that a reply names. */
-  named: ReadonlyMap<string, unknown>;
-  isProgramming: boolean;
-  /** When the core has last recorded the changes of a run. */
-  recordedAt: number;
+  /** The files that the agent has changed, according to its transcript. */
+  written: Map<string, AgentFile>;
   /** Those that existed. */
   files: ResultFile[];
 }
@@ -55,13 +47,15 @@ const knownSessionsAtom = atom(() => new Map<string, KnownSession>());
 const SESSIONS_AT_A_TIME = 4;
 const SHOW_EVERY_MS = 200;
 
-const inputsAtom = atom((get) => [
-  get(agentSessionsAtom),
-  get(workspacesAtom),
-  get(sessionFileChangesAtom),
-  get(sessionLiveFileChangesAtom),
-  get(workspaceFilesVersionAtom),
-]);
+const inputsAtom = steadyAtom<unknown[]>(
+  (get) => [
+    get(agentSessionsAtom),
+    get(workspacesAtom),
+    get(workspaceFilesVersionAtom),
+    ...[...get(agentMessagesAtom).values()].flatMap((messages) => messages.filter(isFileRecord)),
+  ],
+  sameList,
+);
 
 export function useResultFileIndex(): void {
   const store = useStore();
@@ -100,32 +94,13 @@ async function readSession(store: Store, record: AgentSessionMeta): Promise<void
   let session = known.get(sessionId);
   if (session?.updatedAt !== updatedAt) {
     const messages = await pageBridge.getAgentSessionSDKMessages(sessionId);
-    const written = buildFileActivity(messages, []);
-    const named = findNamedFiles(findReplies(messages).join("\n"), [...written.keys()]);
-    const recorded = listRecordedFiles(messages);
-    // If another session may have changed a file, it only counts if a reply names it.
-    const own = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [] : [path])));
-    for (const { path } of recorded)
-      if (!own.has(path) && !named.has(path) && written.get(path)?.versions === undefined) written.delete(path);
-    session = {
-      updatedAt,
-      written,
-      named,
-      isProgramming: isProgramming(recorded),
-      recordedAt: lastRecordAt(messages),
-      files: session?.files ?? [],
-    };
+    session = { updatedAt, written: listAgentFiles(messages), files: session?.files ?? [] };
     known.set(sessionId, session);
   }
-  // Once the core has recorded a run, the changes that the page has seen meanwhile count no more: some are the person's.
-  const { recordedAt, named } = session;
-  const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom]
-    .flatMap((cell) => store.get(cell).get(sessionId) ?? [])
-    .filter(({ runId }) => !(Number(runId) <= recordedAt));
   const activity = new Map(session.written);
-  for (const [path, change] of buildFileActivity([], changes)) {
+  for (const [path, file] of listAgentFiles(store.get(agentMessagesAtom).get(sessionId) ?? [])) {
     const counted = activity.get(path);
-    activity.set(path, { ...counted, updatedAt: Math.max(counted?.updatedAt ?? 0, change.updatedAt) });
+    activity.set(path, { ...file, ...counted, updatedAt: Math.max(counted?.updatedAt ?? 0, file.updatedAt) });
   }
   if (activity.size === 0) {
     session.files = [];
@@ -148,33 +123,19 @@ async function readSession(store: Store, record: AgentSessionMeta): Promise<void
   );
   const [ownFolder = "", filesPath] = bases.map((base) => base ?? "");
   const workingFolder = workspace?.projectRootPath ?? (record.agentCwdMode === "project" ? filesPath : ownFolder);
-  const isListed = (path: string, isNamed: boolean) =>
-    !isForAgent(path, isNamed, ownFolder, workingFolder) && isResult(path, isNamed, session.isProgramming);
-  session.files = present.flatMap(([written, counts], index) => {
+  session.files = present.flatMap(([written, file], index) => {
     const path = places[index];
-    if (!path || !isListed(path, named.has(written))) return [];
+    if (!path || roleOf(path, file, ownFolder, workingFolder) !== "result") return [];
     const origin = { sessionId, workspaceId, workspaceName: workspace?.name ?? "临时工作" };
     return {
-      ...counts,
+      ...file,
       ...origin,
       path,
       name: baseName(path),
       kind: classifyFileKind(written),
-      updatedAt: counts.updatedAt || updatedAt,
+      updatedAt: file.updatedAt || updatedAt,
     };
   });
-}
-
-/** Returns the last text of each answer. */
-function findReplies(messages: SDKMessage[]): string[] {
-  const replies = [""];
-  for (const message of messages) {
-    if (isFromPerson(message)) replies.push("");
-    else if (message.type === "assistant" && !message.parent_tool_use_id) {
-      replies[replies.length - 1] = contentTexts(message.message.content).join("\n") || replies.at(-1)!;
-    }
-  }
-  return replies;
 }
 
 /** A file that several sessions have written is listed for the last one, with the versions of all. */

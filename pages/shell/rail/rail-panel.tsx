@@ -17,7 +17,7 @@ import { insertFileMention } from "../../rules/file-drag.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 import { getPlatformCopy } from "../../rules/platform.ts";
 import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../../state/composer-focus.ts";
-import { sessionCurrentRunIdAtom, sessionFileChangesAtom } from "../../state/files.ts";
+import { liveFileRecordsAtomFamily, sessionCurrentRunIdAtom } from "../../state/files.ts";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { showFailure } from "../../ui/failures.ts";
@@ -138,15 +138,15 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
   );
 }
 
-/** The core's records tell which files a run has changed in any way. Until it ends, only its file tools are known. */
+/** The core's records tell which files a run has changed in any way. */
 function useChangeBadges(sessionId = ""): (entry: FileTreeEntry) => string[] {
   const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
-  const written = useAtomValue(sessionFileChangesAtom).get(sessionId);
+  const live = useAtomValue(liveFileRecordsAtomFamily(sessionId));
   const seenRunId = useAtomValue(sessionCurrentRunIdAtom).get(sessionId);
   return useMemo(() => {
     // After a reload, the latest run is the one that the last message has begun.
     const runId = seenRunId ?? messages.findLast(isFromPerson)?._createdAt?.toString();
-    const badges = createFileChangeBadges([...(written ?? []), ...listRecordedChanges(messages, runId)], runId);
+    const badges = createFileChangeBadges(listRecordedChanges([...messages, ...live], runId), runId);
     return ({ path, isDirectory }) => (isDirectory ? [] : badges(path));
-  }, [messages, written, seenRunId]);
+  }, [messages, live, seenRunId]);
 }

@@ -1,5 +1,8 @@
-// The fixed rules by which a tool call runs at once or waits for the person: tools that never ask, shell commands that
-// only read, and shell commands that are marked as dangerous.
+// The fixed rules by which a tool call runs at once or waits for the person: tools that write files, tools that never ask,
+// shell commands that only read, and shell commands that are marked as dangerous.
+
+/** The tools that change the file that they name, also those of older transcripts. */
+export const WRITING_TOOLS: readonly string[] = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 
 export const SAFE_TOOLS: readonly string[] = [
   "Read",

@@ -7,7 +7,6 @@ import { getIpcErrorMessage } from "../../../rules/errors.ts";
 import { readFileDragData } from "../../../rules/file-drag.ts";
 import { baseName } from "../../../rules/paths.ts";
 import { batch } from "../../../state/batch.ts";
-import { placeInSession } from "../../../state/placed-files.ts";
 import { addToDraft } from "../../sending/composer-content.ts";
 import { sessionAtomFamily } from "../../session.ts";
 import { getComposerInput } from "../composer-input.ts";
@@ -123,7 +122,7 @@ async function copyIntoSession(
   async function copy(file: File): Promise<FileToMention | undefined> {
     try {
       const upload = { filename: file.name, data: await readFileAsBase64(file) };
-      const [saved] = await placeInSession({
+      const [saved] = await pageBridge.saveFilesToAgentSession({
         workspaceSlug: workspaceSlug!,
         sessionId,
         files: [upload],

@@ -8,7 +8,6 @@ import { parentDirectory, uniqueNonEmptyStrings } from "../../../rules/paths.ts"
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { readAttachmentData } from "../../../state/attachment-data.ts";
 import type { PendingAttachment } from "../../../state/composer.ts";
-import { placeInSession } from "../../../state/placed-files.ts";
 import { encodeBase64Text } from "./base64-text.ts";
 
 export interface SavedAttachments {
@@ -102,7 +101,7 @@ async function readDraft(path: string): Promise<string | undefined> {
 async function saveFiles(sessionId: string, workspaceSlug: string, contents: FileContent[]): Promise<SentAttachment[]> {
   if (contents.length === 0) return [];
   const files = contents.map(({ file, data }) => ({ filename: file.filename, data }));
-  const saved = await placeInSession({ workspaceSlug, sessionId, files });
+  const saved = await pageBridge.saveFilesToAgentSession({ workspaceSlug, sessionId, files });
   // The answer has no ids. If one file were missing, the others would get wrong names.
   if (saved.length !== files.length) throw new Error(`${saved.length} of ${files.length} files were saved`);
   return saved.map(({ filename, targetPath }, index) => toSent(contents[index]!.file, filename, targetPath));

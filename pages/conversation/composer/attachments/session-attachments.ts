@@ -6,7 +6,6 @@ import { MAX_ATTACHMENT_BYTES } from "../../../rendering/parts/attachment-files.
 import { baseName, ownerSlug } from "../../../rules/paths.ts";
 import { setMember } from "../../../state/collections.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
-import { placeInSession, placeInWorkspace } from "../../../state/placed-files.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { draftSessionIdsAtom, workspacesAtom } from "../../../state/sessions.ts";
 import { sessionFoldersAtomFamily } from "../../folders.ts";
@@ -61,7 +60,8 @@ export async function uploadToSession(
   { files, largeFiles = [] }: FilePickResult,
 ): Promise<void> {
   const uploads: FileUpload[] = files.map(({ filename, data }) => ({ filename, data }));
-  const saved = uploads.length > 0 ? await placeInSession({ workspaceSlug, sessionId, files: uploads }) : [];
+  const saved =
+    uploads.length > 0 ? await pageBridge.saveFilesToAgentSession({ workspaceSlug, sessionId, files: uploads }) : [];
   const paths = [...saved.map((file) => file.targetPath), ...largeFiles.map((file) => file.path)];
   for (const path of paths) await attachPath(store, sessionId, path, "file");
   if (saved.length < uploads.length) throw new Error("有文件没能保存");
@@ -77,7 +77,7 @@ export async function copyToWorkspace(
   const data = await pageBridge.readBinaryBase64(path, { sessionId }, MAX_ATTACHMENT_BYTES);
   if (data === null) throw new Error("文件无法读取，未保存到项目");
   const files = [{ filename: baseName(path), data }];
-  const saved = await placeInWorkspace({ workspaceSlug, files });
+  const saved = await pageBridge.saveFilesToWorkspaceFiles({ workspaceSlug, files });
   if (saved.length === 0) throw new Error("文件未保存到项目");
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
 }

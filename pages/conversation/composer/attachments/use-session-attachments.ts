@@ -7,7 +7,6 @@ import { type FileDragEntry, readFileDragData } from "../../../rules/file-drag.t
 import { uniqueNonEmptyStrings } from "../../../rules/paths.ts";
 import { workspaceAttachedDirsAtom } from "../../../state/composer.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
-import { placeInWorkspace } from "../../../state/placed-files.ts";
 import { sessionPathAtom } from "../../../state/sessions.ts";
 import { sessionFoldersAtomFamily, workspaceFilesPathsAtom } from "../../folders.ts";
 import { sessionAtomFamily } from "../../session.ts";
@@ -57,7 +56,10 @@ export function useSessionAttachments(sessionId = "") {
     }
     if (scope === "session") return uploadToSession(store, sessionId, workspace.slug, picked);
     const uploads = files.map(({ filename, data }) => ({ filename, data }));
-    const saved = uploads.length > 0 ? await placeInWorkspace({ workspaceSlug: workspace.slug, files: uploads }) : [];
+    const saved =
+      uploads.length > 0
+        ? await pageBridge.saveFilesToWorkspaceFiles({ workspaceSlug: workspace.slug, files: uploads })
+        : [];
     markChanged();
     for (const { path } of largeFiles) await attach(path, "file", scope);
     if (saved.length < uploads.length) throw new Error("有文件没能保存");

@@ -3,7 +3,6 @@ import type { FileUpload } from "@velmora/shared/types/files.ts";
 import type { Store } from "jotai/vanilla";
 import { readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
-import { placeInWorkspace } from "../../../state/placed-files.ts";
 
 /** Rejects if one of the files can't be read. Then none of them are saved. */
 export async function saveDropToWorkspace(store: Store, workspaceSlug: string, data: DataTransfer): Promise<void> {
@@ -13,7 +12,7 @@ export async function saveDropToWorkspace(store: Store, workspaceSlug: string, d
   const files =
     entries.length > 0 ? (await Promise.all(entries.map((entry) => readEntry(entry)))).flat() : await readFiles(loose);
   if (files.length === 0) return;
-  await placeInWorkspace({ workspaceSlug, files });
+  await pageBridge.saveFilesToWorkspaceFiles({ workspaceSlug, files });
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
 }
 

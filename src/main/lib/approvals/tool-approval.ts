@@ -6,6 +6,7 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import { WRITING_TOOLS } from "@velmora/shared/utils/command-safety.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
@@ -333,7 +334,7 @@ const NO_WRITES = "计划模式下不允许执行写操作，请在计划审批�
 function planModeRules(call: ToolCall, context: ApprovalContext): Decision | undefined {
   const { name, input } = call;
   if (!call.isPlanMode || PLAN_MODE_TOOLS.has(name)) return undefined;
-  if (name === "Write" || name === "Edit" || name === "MultiEdit") {
+  if (WRITING_TOOLS.includes(name)) {
     if (isPlanFile(String(input.file_path ?? ""), context)) return undefined;
     return deny("计划模式下只能在当前会话的 plan/ 目录中写入 Markdown 计划文档，请在计划审批通过后再修改其他文件");
   }

@@ -1,5 +1,6 @@
-// Finds out which files change during a run, including those that commands and skills write. The folder watcher reports
-// the changes. Only what changes while a tool of the agent works counts as the agent's.
+// Decides whose change a file is: collects what a run changes, including what commands and skills write, and tells it
+// while the run goes on. The folder watcher reports the changes. Only what changes while a tool of the agent works counts
+// as the agent's.
 import { mkdirSync, type Stats, statSync, writeFileSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
@@ -17,7 +18,7 @@ const TOLD_WITHIN_MS = 3000;
 const CLOCK_TICK_MS = 20;
 /** The first tool waits so long at most for what the folders held before. */
 const LONGEST_WAIT_MS = 1000;
-const NOTE_DELAY_MS = 200;
+const TELL_DELAY_MS = 200;
 const INTERNAL = /[/\\]\.(?:git|context)(?:[/\\]|$)/;
 
 interface FoundChange {
@@ -36,7 +37,7 @@ interface Collection {
   calls: Map<string, string>;
   lastCall: string;
   lastCallEnded: number;
-  noteLater(): void;
+  tellLater(): void;
 }
 
 const collections = new Set<Collection>();
@@ -67,7 +68,7 @@ export function tellOfChange(path: string): void {
     // What a specialist writes is also a result of the session that it helps.
     if (!families.has(run.family) || (found.size >= MOST_KEPT && !found.has(path))) continue;
     found.set(path, { path, isShared: !isKnown && found.get(path)?.isShared !== false });
-    run.noteLater();
+    run.tellLater();
   }
 }
 
@@ -100,15 +101,19 @@ interface CollectionOptions {
   family: string;
   /** Holds the changes until the run ends, for the case that it never does. */
   notePath?: string;
+  /** Gets all that has been found so far, whenever it has changed. */
+  tell?(files: ChangedFile[]): void;
   startedAt?: number;
 }
 
 export function collectChanges(
   folders: readonly string[],
-  { family, notePath, startedAt = Date.now() }: CollectionOptions,
+  { family, notePath, tell, startedAt = Date.now() }: CollectionOptions,
 ): ChangeCollection {
   const memory = rememberFolders(folders, startedAt - CLOCK_TICK_MS);
+  /** Set until all has been told that was found when it went off. */
   let timer: NodeJS.Timeout | undefined;
+  let hasNews = false;
   const collection: Collection = {
     folders,
     family,
@@ -117,22 +122,24 @@ export function collectChanges(
     calls: new Map(),
     lastCall: "",
     lastCallEnded: 0,
-    noteLater() {
-      if (notePath) timer ??= setTimeout(writeNote, NOTE_DELAY_MS, notePath).unref();
+    tellLater() {
+      hasNews = true;
+      timer ??= setTimeout(tellNow, TELL_DELAY_MS).unref();
     },
   };
   const describe = (): Note => ({
     startedAt,
     changes: [...collection.found.values()].map((change) => ({ ...change, ...recall(memory, change.path) })),
   });
-  function writeNote(path: string): void {
+  async function tellNow(): Promise<void> {
+    hasNews = false;
+    const note = describe();
+    if (notePath) writeNote(notePath, note);
+    const files = tell && (await listChanges(note));
+    if (!collections.has(collection)) return;
+    if (files) tell(files);
     timer = undefined;
-    try {
-      mkdirSync(dirname(path), { recursive: true });
-      writeFileSync(path, JSON.stringify(describe()));
-    } catch (error) {
-      console.warn("[改动记录] 无法写入:", error);
-    }
+    if (hasNews) collection.tellLater();
   }
   collections.add(collection);
   return {
@@ -159,6 +166,15 @@ export function collectChanges(
 interface Note {
   startedAt: number;
   changes: (FoundChange & { before?: KnownFile; isNew?: boolean })[];
+}
+
+function writeNote(path: string, note: Note): void {
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, JSON.stringify(note));
+  } catch (error) {
+    console.warn("[改动记录] 无法写入:", error);
+  }
 }
 
 function recall(memory: FolderMemory, path: string): { before?: KnownFile; isNew?: boolean } {

@@ -21,10 +21,7 @@ export interface WorkspaceWatcher {
   /** Begins to report changes. Folders can be watched before. */
   start(attachedFolders: readonly string[]): void;
   stop(): void;
-  /**
-   * Reports the changes so far. Call it before the end of a run, since the page counts them for the run only until
-   * then.
-   */
+  /** Reports the changes so far. Called at the end of a run, so that the page shows at once what lies there now. */
   flush(): void;
   /** May be called again for the same folder. */
   watchFolder(path: string): void;

@@ -136,10 +136,17 @@ export class ActiveRun {
     this.#reply = contentTexts(content).join("\n") || this.#reply;
   }
 
-  /** Adds a message with the changed files, by which the results of the run can be found later. */
-  keepChangedFiles(): void {
-    if (this.#changedFiles) this.keep({ type: "system", subtype: "files_changed", files: this.#changedFiles });
+  /** The message that tells of the changed files. Each one replaces the run's earlier one. */
+  recordFiles(files: ChangedFile[]): SDKMessage {
+    return { type: "system", subtype: "files_changed", uuid: `files-${this.startedAt}`, files };
+  }
+
+  /** Keeps the last such message, by which the results of the run can be found later. */
+  keepChangedFiles(): SDKMessage | undefined {
+    const record = this.#changedFiles && this.recordFiles(this.#changedFiles);
+    if (record) this.keep(record);
     this.#changedFiles = undefined;
+    return record;
   }
 
   /** Saves the messages that are not in the transcript yet. If that fails, the next call tries again. */

@@ -111,7 +111,10 @@ export class RunEnding {
     const { sessions } = this.#needs;
     const { run } = this.#order;
     const { sessionId } = run;
-    quietly("记录改动的文件", () => run.keepChangedFiles());
+    quietly("记录改动的文件", () => {
+      const record = run.keepChangedFiles();
+      if (record) publishMessage(record, run, this.#context.emit);
+    });
     quietly("保存部分执行结果", () => run.save());
     if (failure) quietly("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
     const forgotten = failure && this.#hasOutgrownMemory(failure, result) ? { sdkSessionId: undefined } : {};

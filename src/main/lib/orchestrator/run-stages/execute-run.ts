@@ -18,7 +18,7 @@ import { type AssembledQuery, assembleQuery } from "../query/assemble-query.ts";
 import { isRemembered } from "../query/query-prompts.ts";
 import { ensurePlanFolder } from "../query/working-folder.ts";
 import { RunEnding } from "./ending.ts";
-import { type FollowContext, followQuery, type QueryResult } from "./follow-query.ts";
+import { type FollowContext, followQuery, publishMessage, type QueryResult } from "./follow-query.ts";
 import { holdWhenEnding } from "./held-tools.ts";
 import { abortInterruptedRun, changesNotePath, workTimePath } from "./interrupted-run.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
@@ -50,6 +50,7 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
     run.changes = collectChanges(assembled.query.additionalDirectories ?? [], {
       family: order.session.rootSessionId ?? sessionId,
       notePath: changesNotePath(sessionId),
+      tell: (files) => publishMessage(run.recordFiles(files), run, context.emit),
     });
     // Not awaited: the title may come after the run.
     void needs.titles.autoGenerateTitle(
