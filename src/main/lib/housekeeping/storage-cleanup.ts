@@ -100,9 +100,11 @@ async function cleanupOrphans(
   result: StorageCleanupResult,
 ): Promise<void> {
   try {
-    for await (const orphan of findOrphans(belonging, readOwners(store))) {
-      // Asked again, since a new session may use the file by now.
-      if (readOwners(store).has(orphan.owner)) continue;
+    const owners = readOwners(store);
+    const index = store.readAgentSessionIndex();
+    for await (const orphan of findOrphans(belonging, owners)) {
+      // A new session may use the file by now.
+      if (store.readAgentSessionIndex() !== index && readOwners(store).has(orphan.owner)) continue;
       await remove(orphan, result, () => removeOrphan(orphan.path, belonging));
     }
   } catch (error) {

@@ -19,6 +19,7 @@ import {
 import { discardFolder } from "../storage/discarded-folders.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { removeTree } from "../storage/folder-trees.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { DRAFTS_FOLDER } from "../workflow/record-folder.ts";
 import { RUNS_FOLDER, runStore } from "../workflow/run-store.ts";
 import { isSessionFolder } from "../workspaces/workspace-paths.ts";
@@ -174,6 +175,7 @@ export async function removeBelongings(session: AgentSessionMeta, others: readon
     try {
       for (const path of await pathsOf(belonging, own)) {
         if (belonging.remove) await belonging.remove(path);
+        else if (belonging.ending) rmSyncWithRetry(path, { force: true });
         else if (existsSync(path)) discardFolder(path);
       }
     } catch (error) {

@@ -5,7 +5,8 @@ import { getSdkSessionsDir } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { readMemoryHeader } from "../storage/memory-header.ts";
 
-type Users = ReadonlyMap<string, readonly { id: string }[]>;
+/** The session that needs each memory, by the memory's id. Empty if there are several. */
+type Users = ReadonlyMap<string, string>;
 
 /** What only this session has of the agent loop. */
 export interface OwnMemory {
@@ -26,16 +27,20 @@ export function loopIdsOf(session: AgentSessionMeta): string[] {
   return [sdkSessionId, forkSourceSdkSessionId, ...inFiles].filter(isFolderName);
 }
 
-/** Which sessions need each memory, by its id. */
-export const usersOfMemories = (sessions: readonly AgentSessionMeta[]): Users =>
-  Map.groupBy(
-    sessions.flatMap((session) => loopIdsOf(session).map((loopId) => ({ id: session.id, loopId }))),
-    ({ loopId }) => loopId,
-  );
+export function usersOfMemories(sessions: readonly AgentSessionMeta[]): Users {
+  const users = new Map<string, string>();
+  for (const session of sessions) {
+    for (const loopId of loopIdsOf(session)) {
+      const { id } = session;
+      users.set(loopId, (users.get(loopId) ?? id) === id ? id : "");
+    }
+  }
+  return users;
+}
 
 export function ownMemoryOf(session: AgentSessionMeta, users: Users): OwnMemory {
   const { id, piSessionFile = "", leftMemories = [] } = session;
-  const isOwn = (loopId: string) => !users.get(loopId)?.some((user) => user.id !== id);
+  const isOwn = (loopId: string) => (users.get(loopId) ?? id) === id;
   const memories = new Set<string>();
   // A conversation that was cut back goes on in a new file, which names the earlier one.
   for (const last of [piSessionFile, ...leftMemories]) {
