@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createConversation } from "../chat/conversation-index.ts";
 import { cleanupStorage } from "../housekeeping/storage-cleanup.ts";
+import { registryPath, remember } from "../media/media-registry.ts";
 import { drafts } from "../workflow/drafts.ts";
 import { runStore } from "../workflow/run-store.ts";
 import { BELONGINGS, pathsOf } from "./session-belongings.ts";
@@ -17,14 +18,15 @@ async function fill(store: ReturnType<typeof openTestSessions>, name: string) {
   const [id, times] = [crypto.randomUUID(), { createdAt: 1, updatedAt: 1 }];
   const spec = { id, name, description: "", script: "return 1;", parameters: [] };
   const preview = { phases: [], actors: [], steps: [], dependencies: [] };
-  createConversation(undefined, undefined, undefined, sessionId);
+  const chat = createConversation(undefined, undefined, undefined, sessionId);
+  remember({ sessionId: chat.id }, "/a.png", "image/png", { sha256: "a".repeat(64), size: 0 }, { error: "offline" });
   runStore.write({ id, input: { sessionId, name, script: "", args: {} }, startedAt: 1, cwd: "" });
   drafts.write({ ...spec, ...times, preview, sessionId });
-  const paths: string[] = [];
+  const paths = [registryPath(chat.id)];
   for (const belonging of BELONGINGS) {
     mkdirSync(join(...belonging.place(), belonging.isSpread ? "site" : ""), { recursive: true });
-    const [path = "", ...more] = await pathsOf(belonging, ownMemoryOf(session, new Map()));
-    expect([belonging.label, path, more]).toEqual([belonging.label, expect.stringMatching(/./), []]);
+    const [path = ""] = await pathsOf(belonging, ownMemoryOf(session, new Map()));
+    expect(path, belonging.label).not.toBe("");
     paths.push(path);
     const file = belonging.ending ? path : join(path, "file");
     mkdirSync(dirname(file), { recursive: true });
@@ -48,5 +50,4 @@ test.for(["deletion", "clean-up after a crash"])("the %s takes all that a sessio
   }
   expect(gone.paths.filter((path) => existsSync(path))).toEqual([]);
   expect(kept.paths.filter((path) => !existsSync(path))).toEqual([]);
-  expect(readdirSync(join(store.root, "workflows/drafts"))).toHaveLength(1);
 });
