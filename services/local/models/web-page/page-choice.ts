@@ -1,8 +1,16 @@
 // Chooses what of a page is told, and in which order: from its title on as it stands there, then what stands before the title
 // and beside the text.
 import { amountOf, lettersIn, measure } from "./page-amounts.ts";
-import { dropControls, dropMenus } from "./page-menus.ts";
-import { childElements, isElement, type PageElement, type PagePart, signsOf, textOf } from "./page-tree.ts";
+import { dropControls, dropMenus, isChoice } from "./page-menus.ts";
+import {
+  childElements,
+  isElement,
+  isNavigation,
+  type PageElement,
+  type PagePart,
+  signsOf,
+  textOf,
+} from "./page-tree.ts";
 
 const ASIDE =
   /(?:^|[-_\s])(?:aside|sidebar|side|related|recommend(?:ed)?|hot|rank(?:ing)?|popular|advert|ads?|promo)(?:$|[-_\s])/i;
@@ -13,14 +21,17 @@ const TODAY = /今天|今日|today/i;
 const LONGEST_LINE = 200;
 /** What may part a title from the site's name and the like. */
 const NAME_END = /[-|_–—·•:：»«~()（）【】<>]/;
+/** Manuals number a heading, but not the page's title. */
+const CHAPTER = /^\d+(?:\.\d+)+\.?(?=\p{L})/u;
 /** Shorter names, such as "正文", stand in many titles. */
 const SHORTEST_TITLE = 6;
 
-export function choosePage(root: PageElement, title: string): { title: string; parts: PagePart[] } {
+/** Of the titles that the page may have, the first one that stands on it is taken. */
+export function choosePage(root: PageElement, titles: readonly string[]): { title: string; parts: PagePart[] } {
   measure(root);
   dropControls(root);
   measure(root);
-  const heading = findHeading(root, title);
+  const heading = titles.map((title) => findHeading(root, title)).find(Boolean);
   const front = { ...root, parts: takeBefore(root, heading ?? findStart(root)) };
   measure(front);
   dropMenus(front);
@@ -30,20 +41,24 @@ export function choosePage(root: PageElement, title: string): { title: string; p
   const parts = [...root.parts, ...asides, ...front.parts];
   tellAddressesOnce(parts);
   return {
-    title: (heading ? textOf(heading) : title).replace(/\s+/g, " ").trim(),
+    title: (heading ? textOf(heading) : (titles[0] ?? "")).replace(/\s+/g, " ").trim(),
     parts,
   };
 }
 
 /** The title as it stands on the page. */
 function findHeading(root: PageElement, title: string): PageElement | undefined {
-  const plain = (text: string) => text.replace(/[\s\u200b]+/g, "").toLowerCase();
+  const plain = (text: string) =>
+    text
+      .replace(/[\s\u200b]+/g, "")
+      .replace(CHAPTER, "")
+      .toLowerCase();
   const wanted = plain(title);
   const longest = lettersIn(title) * 2 + 20;
   let best = { fit: 0, element: undefined as PageElement | undefined };
   function look(element: PageElement): void {
     const { text } = element.amount!;
-    if (text === 0) return;
+    if (text === 0 || isNavigation(element)) return;
     if (text <= longest && element.name !== "a") {
       const fit = fitOf(plain(textOf(element)), wanted) * (/^h[1-6]$/.test(element.name) ? 2 : 1);
       if (fit > best.fit) best = { fit, element };
@@ -121,7 +136,7 @@ function takeAsides(root: PageElement): PagePart[] {
   function take(element: PageElement): void {
     hasBegun ||= element.isArticle;
     element.parts = element.parts.filter((part) => {
-      if (!isElement(part)) return true;
+      if (!isElement(part) || isChoice(part)) return true;
       const { article, text, links, linkCount, hasFile } = part.amount!;
       const isList = !hasBegun && !hasFile && linkCount > 2 && links > text / 2;
       const isAside = article === 0 && (part.name === "aside" || ASIDE.test(signsOf(part)) || isList);

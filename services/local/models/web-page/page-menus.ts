@@ -9,6 +9,9 @@ const PEOPLE_TEXT = /^\s*(?:作者|记者|编辑|来源|by\b)/i;
 /** Where the visitor is, and whom the page can be sent to. */
 const PLACE_TEXT =
   /^\s*(?:(?:您|你|现在|当前|目前|所在).{0,3}位置|分享(?:到|至)?|you are here|share(?: this| on)?)\s*[：:]/i;
+/** What a customer chooses from, such as colours and sizes. */
+const CHOICES =
+  /(?:^|[-_\s])(?:sku|props?|attrs?|specs?|choose|variants?|options?|swatch(?:es)?|colou?rs?|sizes?)(?:$|[-_\s])/i;
 const SHORT_TEXT = 40;
 /** What changes how the page looks, or sends it to other people. */
 const SCRIPT = /^javascript:(?!\s*(?:void|;|$))/i;
@@ -16,6 +19,8 @@ const SHARING = /[/.]share[/.?]|sharer?\.php|\/intent\/|connect\.qq\.com\/widget
 const CONTROL =
   /^(?:复制(?:代码)?|打印(?:本页)?|关闭(?:窗口)?|返回顶部|分享|收藏|举报|回复|编辑|搜索|copy|search|share|print|reply)$/i;
 const LONGEST_CONTROL = 15;
+
+export const isChoice = (element: PageElement) => CHOICES.test(signsOf(element));
 
 /** Leaves out links and buttons that only do something with the page. */
 export function dropControls(element: PageElement): void {
@@ -31,7 +36,7 @@ function isControl({ name, attributes: { href = "" }, amount, parts }: PageEleme
 
 export function dropMenus(element: PageElement): void {
   const { linkCount = 0, article = 0 } = element.amount ?? {};
-  if (linkCount === 0 || (article === 0 && element.name === "table" && readTable(element))) return;
+  if (linkCount === 0 || isChoice(element) || (article === 0 && element.name === "table" && readTable(element))) return;
   const kept: PagePart[] = [];
   let line: PagePart[] = [];
   const endLine = () => {
@@ -59,7 +64,8 @@ function isMenu(parts: readonly PagePart[], signs: string): boolean {
   const { text, links, linkCount, article, hasFile } = amount;
   const isNamed = NAMES.test(signs);
   // On a short page, all of it may count as the article.
-  if ((article > 0 && !isNamed) || hasFile || linkCount === 0 || PEOPLE.test(signs)) return false;
+  if ((article > 0 && !isNamed) || hasFile || linkCount === 0 || PEOPLE.test(signs) || CHOICES.test(signs))
+    return false;
   if (text - links < SHORT_TEXT && PLACE_TEXT.test(parts.map(textOf).join(""))) return true;
   return hasShortLinks(amount, isNamed) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
 }

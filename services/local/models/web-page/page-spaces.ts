@@ -12,6 +12,8 @@ export function areApart(before: PageElement, after: PageElement): boolean {
   if (before.place !== "inline" || after.place !== "inline") return false;
   // Such as the numbers of a list's pages.
   if ((before.name === "a" || after.name === "a") && !after.parent?.hasText) return true;
+  // Manuals draw a colon between a parameter and its type.
+  if (after.classes.includes("classifier")) return true;
   const [end, start] = [edgeText(before, -1), edgeText(after, 0)];
   if (!end || !start) return false;
   if (STARTS_APART.test(start) || ENDS_WITH_DATE.test(end)) return true;

@@ -50,6 +50,22 @@ test("what stands beside the text follows it: a price, all answers, the threads 
   );
 });
 
+test("a manual begins with its own heading, not with the menu's entry, and names its parameters apart from their types", () => {
+  const page = (title: string) =>
+    read(`<title>${title}</title><nav><a href="1.html">2.2 管道保温</a><a href="3.html">2.3 水表</a></nav>
+    <h2>2.2 管道保温<a href="#a">¶</a></h2><dl><dt><b>厚度</b><span class="classifier">毫米</span></dt></dl>${body}`);
+  for (const title of ["2.2 管道保温 — 水管手册", "管道保温 (水管手册: 滨江水务)"]) {
+    expect(page(title).startsWith(`# 2.2 管道保温\n\n厚度 毫米\n\n${text}`)).toBe(true);
+  }
+});
+
+test("the colours of a shop's goods are no menu", () => {
+  const colours = ["黑色", "白色", "灰色"].map((name) => `<li><a href="#">${name}</a>`).join("");
+  const page = read(`<title>水管</title><h1>水管</h1><dl class="sku"><dt>颜色<dd><ul>${colours}</ul></dl>
+    <ul><li><a href="/a">首页</a><li><a href="/b">分类</a><li><a href="/c">客服</a></ul><div id="content">${body}</div>`);
+  expect(page.startsWith(`# 水管\n\n颜色\n\n- 黑色\n- 白色\n- 灰色\n\n${text}`)).toBe(true);
+});
+
 test("joined cells keep their columns, also under a title, and a table that arranges the page is none", () => {
   const page =
     read(`<table><tr><td colspan="99">收费表</td></tr><tr><td rowspan="2">水费<td>居民<td>3元</tr><tr><td>单位<td>5元|吨</tr></table>

@@ -36,7 +36,8 @@ export function readPageText({ html, url }: WebPage): string {
       if (name.startsWith(MARK)) elements[Number(name.slice(MARK.length))]!.isArticle = true;
     }
   }
-  const { title, parts } = choosePage(root, hints.title || article?.title || document.title);
+  const titles = [hints.title, article?.title, document.title].flatMap((each) => each || []);
+  const { title, parts } = choosePage(root, titles);
   const text = writeMarkdown(parts);
   const published = dayOf(article?.publishedTime ?? "") ?? hints.published;
   return [

@@ -80,6 +80,8 @@ const BLOCKS = new Set(
 const APART = new Set(["button", "input", "label", "option", "select", "textarea"]);
 const SOURCES = new Set(["a", "img", "iframe", "frame", "embed", "object"]);
 const UNSEEN = new Set("canvas datalist head link meta rp script style svg template title".split(" "));
+/** A link to a heading, which stands behind it while the mouse is there. */
+const HEADING_LINK = /^\s*[¶§#]\s*$/;
 const NUMBERS_BESIDE_CODE = /gutter|line-?(?:no|num|index)|ln-num|blob-num|numbering/i;
 /** Elements within more others than this are read as parts of the last one. */
 const MOST_LEVELS = 400;
@@ -123,7 +125,13 @@ export function readTree(
     for (const name of node.getAttributeNames()) attributes[name] = node.getAttributeNode(name)?.value ?? "";
     const element = makeElement(node.localName, attributes, parent);
     const isNumbering = NUMBERS_BESIDE_CODE.test(attributes.class ?? "") && /^[\d\s]*$/.test(node.textContent);
-    if (isHidden(element) || isNumbering || !applyStyle(element, `${styleOf(element)};${attributes.style ?? ""}`))
+    const isHeadingLink = attributes.href?.startsWith("#") && HEADING_LINK.test(node.textContent);
+    if (
+      isHidden(element) ||
+      isNumbering ||
+      isHeadingLink ||
+      !applyStyle(element, `${styleOf(element)};${attributes.style ?? ""}`)
+    )
       return undefined;
     if (SOURCES.has(element.name)) element.address = addressOf(element.name, attributes, place);
     if (element.name !== "a" && SOURCES.has(element.name)) mark(node, element);
