@@ -8,14 +8,15 @@ export function escapeText(text: string): string {
 }
 
 const ENTITY_START = /&(?=#?\w+;)/g;
+/** Escapes the colon of "A:\$20", which would be read as the beginning of a path on a drive. */
+export const escapeLikeDrive = (escaped: string): string => escaped.replace(/\b([A-Za-z]):(?=\\[^\\])/g, "$1\\:");
 
 /**
  * Escapes all characters that could have a meaning in Markdown. In a table cell, "|" isn't escaped here, because the
  * cell's writer does it.
  */
 export function escapeStoredText(text: string, isInCell: boolean): string {
-  return text
-    .replace(isInCell ? /[\\`*_[\]<>~$]/g : /[\\`*_[\]<>~$|]/g, "\\$&")
+  return escapeLikeDrive(text.replace(isInCell ? /[\\`*_[\]<>~$]/g : /[\\`*_[\]<>~$|]/g, "\\$&"))
     .replace(ENTITY_START, "\\&")
     .replace(/^(\s*)([#+=-])/, "$1\\$2")
     .replace(/^(\s*\d+)([.)])(?=\s|$)/, "$1\\$2")

@@ -6,7 +6,7 @@ import { gfmToMarkdown } from "mdast-util-gfm";
 import { defaultHandlers, type Handle, type Options, type State, toMarkdown } from "mdast-util-to-markdown";
 import { cjkFriendlyToMarkdown } from "mdast-util-to-markdown-cjk-friendly";
 import { keepPaths, showSigns } from "../markdown/plain-signs.ts";
-import { imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
+import { escapeLikeDrive, imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
 import { keepUnchanged } from "./keep-unchanged.ts";
 import { markdownToEditorHtml, readFrontMatter } from "./markdown-to-editor-html.ts";
 import { hasContent, isList, listMarks, type SourceText, writeWithSource } from "./source-text.ts";
@@ -235,8 +235,9 @@ const writeImage: Handle = (node: Tree.Image, _parent, state) => {
 const writeHtml: Handle = (node: Tree.Html, _parent, state) => inCell(state, node.value);
 const writeCode: Handle = (node, parent, state) => inCell(state, defaultHandlers.inlineCode(node, parent, state));
 
-const writePlainPaths: Handle = (node: Tree.Text, parent, state, info) =>
-  defaultHandlers.text({ ...node, value: keepPaths(node.value) }, parent, state, info);
+const writeText: Handle = (...text) => escapeLikeDrive(defaultHandlers.text(...text));
+const writePlainPaths: Handle = (node: Tree.Text, ...place) =>
+  writeText({ ...node, value: keepPaths(node.value) }, ...place);
 
 /** Mail addresses and "www." aren't links in this program. They aren't escaped, so that they are links in others. */
 const gfm = gfmToMarkdown({ tablePipeAlign: false }).extensions!.map((extension) => ({
@@ -253,6 +254,7 @@ const OPTIONS: Options = {
     { character: "$", inConstruct: "phrasing", notInConstruct: ["autolink", "destinationLiteral", "destinationRaw"] },
   ],
   handlers: {
+    text: writeText,
     image: Object.assign(writeImage, { peek: () => "!" }),
     html: Object.assign(writeHtml, { peek: (node: Tree.Html) => node.value.charAt(0) }),
     inlineCode: Object.assign(writeCode, { peek: () => "`" }),

@@ -135,6 +135,7 @@ open`;
     ["| a |\n|-|\n| b | c |", "| a |\n| - |\n| b \\| c |"],
     ["$$\na\n$$ b", "$$\na\n$$\n\nb"],
     ["甲\n乙\nc\nd", "甲乙 c d"],
+    ["A\\:\\$20", "A:$20"],
   ])("writes %j as %j", async (markdown, written) => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(written);
   });
@@ -170,6 +171,7 @@ open`;
       "<table><tr><th><p>a|b</p></th><th><p></p></th></tr><tr><td><p><code>c\\|d</code></p></td><td><p>e<br>f</p></td></tr></table>",
     ],
     ["pictures", '<img src="data:image/svg+xml;base64,AA==" width="80"><p>a<img src="b c.png" alt="007"><u>d</u></p>'],
+    ["paths of Windows", "<p>D:\\资料\\a_b，%APPDATA%\\my_app，在\\\\nas\\_a，A:$20</p>"],
     ["code", '<pre><code class="language-js">a\n\n\n\nb\n</code></pre><p><code> c </code></p>'],
   ])("after a restart, the scratch pad still has %s", async (_what, html) => {
     const { before, stored, after } = await page.evaluate((text) => editorTrial.restartPad(text), html);

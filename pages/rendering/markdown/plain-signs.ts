@@ -111,9 +111,15 @@ const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)|(?<=\()\*(?=\))/gm;
 /** Names such as "__init__.py". */
 const PYTHON_NAMES = /(?<![\w*])__[a-z][a-z0-9]+(?:_[a-z0-9]+)*__(?!\w)/g;
 const IN_PATH = `[^\\s<>|"'\`\\0${FULL_WIDTH_MARKS}]`;
+const SHARE = "\\\\\\\\[\\w.-]+";
+/**
+ * The beginning of a path. An escaped path has the same signs as a share in its middle, such as "资料\\a\_b", but an escape
+ * only before a punctuation mark.
+ */
+const DRIVE_OR_SHARE = `(?:[A-Za-z]:|(?<![^\\s(（:：“"])${SHARE}(?=\\\\[^\\\\\\s])|${SHARE}(?=\\\\[^\\s!-/:-@[-\`{-~]))`;
 /** If the first backslash is doubled, the path is already escaped. Names of folders may contain blanks. */
 const WINDOWS_PATHS = new RegExp(
-  `(?<![\\w\\\\]|\\b[A-Za-z]:)(?:[A-Za-z]:|\\\\\\\\[\\w.-]+(?=\\\\[^\\\\\\s]))\\\\(?!\\\\)${IN_PATH}*` +
+  `(?<![\\w\\\\]|\\b[A-Za-z]:)${DRIVE_OR_SHARE}\\\\(?!\\\\)${IN_PATH}*` +
     `(?:(?: (?![\\\\:])(?:(?![\\\\:])${IN_PATH})+){1,3}\\\\${IN_PATH}*)*`,
   "g",
 );
