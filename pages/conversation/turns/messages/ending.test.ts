@@ -11,7 +11,7 @@ const paused = ended({ subtype: "paused" });
 
 it.each<[ending: string | undefined, run: "here" | "below" | undefined, messages: SDKMessage[]]>([
   ["working", "here", [answer]],
-  ["working", "here", [answer, paused, answer]],
+  ["working", "here", [answer, noted("stopped"), answer]],
   ["continued", "below", [answer, said("还有")]],
   ["interrupted", "below", [answer, urgent]],
   ["stopped", undefined, [answer, urgent]],

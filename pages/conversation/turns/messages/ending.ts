@@ -39,6 +39,7 @@ export const sayEnding = (ending?: Ending) => ending && TEXTS[ending];
  * the run with this turn. Undefined if nothing tells of an end, for example after a crash.
  */
 export function endingOf(turn: AgentTurn, run?: "here" | "below", isStopped = false): Ending | undefined {
+  if (run === "here") return "working";
   const messages = turn.type === "assistant-turn" ? turn.turnMessages : [];
   const result = messages.findLast((message) => message.type === "result")?.subtype;
   const isCutOff =
@@ -48,7 +49,7 @@ export function endingOf(turn: AgentTurn, run?: "here" | "below", isStopped = fa
     messages.some((message) => message.type === "system" && message.subtype === "stopped");
   // An answer that had come to its end before the stop, or before the message that interrupts, is whole.
   if (isCutOff && (!result || result === "paused")) return run ? "interrupted" : "stopped";
-  if (run) return run === "here" ? "working" : "continued";
+  if (run) return "continued";
   const hasFailed = result === "success" && messages.some((message) => message.type === "assistant" && message.error);
   return result && ((!hasFailed && BY_RESULT[result]) || "failed");
 }
