@@ -8,6 +8,7 @@ import {
   type Document,
   type Element,
   insert,
+  isElement,
   parseXml,
   printXml,
   remove,
@@ -64,6 +65,8 @@ export class Sheet {
   readonly rows: Rows;
   readonly #frame: Document;
   #isChanged = false;
+  /** The entry of the column whose width was asked for last. */
+  #lastColumn: Element | undefined;
 
   constructor(name: string, part: string, xml: string) {
     const { rows, frame } = splitSheet(xml);
@@ -141,32 +144,50 @@ export class Sheet {
 
   /** In characters. */
   width(column: number): number {
-    const entry = childElements(child(this.root, "x:cols"), "x:col").find(
-      (entry) => column >= Number(attribute(entry, "min")) && column <= Number(attribute(entry, "max")),
-    );
-    const usual = child(this.root, "x:sheetFormatPr");
-    return Number((entry && attribute(entry, "width")) ?? (usual && attribute(usual, "defaultColWidth")) ?? 8.43);
+    const entry = this.#columnEntry(column);
+    const own = entry && firstOf(entry) <= column ? attribute(entry, "width") : undefined;
+    return Number(own ?? attribute(child(this.root, "x:sheetFormatPr"), "defaultColWidth") ?? 8.43);
   }
 
   /** In characters. A column of a wider group gets an entry of its own. */
   setWidth(column: number, width: number): void {
     const columns = this.framePart("cols");
-    for (const entry of childElements(columns, "x:col")) {
-      const [min, max] = [Number(attribute(entry, "min")), Number(attribute(entry, "max"))];
-      if (column < min || column > max) continue;
-      const piece = (from: number, to: number) => {
-        if (from > to) return;
-        const copy = entry.cloneNode(true) as Element;
-        setAttribute(copy, "min", from);
-        setAttribute(copy, "max", to);
-        columns.insertBefore(copy, entry);
-      };
-      piece(min, column - 1);
-      piece(column + 1, max);
-      remove(entry);
+    const entry = this.#columnEntry(column);
+    if (entry && firstOf(entry) === column && lastOf(entry) === column) {
+      for (const { name } of Array.from(entry.attributes)) if (!/^m(in|ax)$/.test(name)) entry.removeAttribute(name);
+      setAttribute(entry, "width", width);
+      setAttribute(entry, "customWidth", 1);
+      return;
     }
-    const next = childElements(columns, "x:col").find((entry) => Number(attribute(entry, "min")) > column);
-    insert(columns, create(columns, "x:col", { min: column, max: column, width, customWidth: 1 }), next);
+    const own = insert(columns, create(columns, "x:col", { min: column, max: column, width, customWidth: 1 }), entry);
+    this.#lastColumn = own;
+    if (!entry || firstOf(entry) > column) return;
+    const piece = (from: number, to: number, next: Element) => {
+      if (from > to) return;
+      const copy = insert(columns, entry.cloneNode(true) as Element, next);
+      setAttribute(copy, "min", from);
+      setAttribute(copy, "max", to);
+    };
+    piece(firstOf(entry), column - 1, own);
+    piece(column + 1, lastOf(entry), entry);
+    remove(entry);
+  }
+
+  /**
+   * Returns the entry of a column or, if it has none, of the next that has one. Columns are asked for one after the other,
+   * so the search begins at the last one: some sheets have 16,384.
+   */
+  #columnEntry(column: number): Element | undefined {
+    const columns = child(this.root, "x:cols");
+    let entry = this.#lastColumn?.parentNode === columns ? this.#lastColumn : childElements(columns)[0];
+    while (entry) {
+      const before = beside(entry, "previousSibling");
+      const isTooFar = before && lastOf(before) >= column;
+      if (!isTooFar && lastOf(entry) >= column) return entry;
+      this.#lastColumn = entry;
+      entry = isTooFar ? before : beside(entry, "nextSibling");
+    }
+    return undefined;
   }
 
   save(file: OfficeFile): void {
@@ -175,4 +196,13 @@ export class Sheet {
     if (used) setAttribute(this.framePart("dimension"), "ref", areaName(used));
     file.write(this.part, joinSheet({ rows: this.rows, frame: printXml(this.#frame) }));
   }
+}
+
+const firstOf = (column: Element) => Number(attribute(column, "min"));
+const lastOf = (column: Element) => Number(attribute(column, "max"));
+
+function beside(element: Element, way: "previousSibling" | "nextSibling"): Element | undefined {
+  let node = element[way];
+  while (node && !isElement(node)) node = node[way];
+  return node ?? undefined;
 }
