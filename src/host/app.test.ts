@@ -1,9 +1,10 @@
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createApp } from "./app.ts";
 import type { HostOptions } from "./host.ts";
 import { claimInstance } from "./instance.ts";
@@ -48,3 +49,29 @@ test("a browser that is gone doesn't keep the program from ending", async () => 
   exit.mockRestore();
   vi.useRealTimers();
 });
+
+test.skipIf(process.platform === "win32")(
+  "a file that never answers doesn't keep the program from ending",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "app-"));
+    const silent = join(folder, "silent");
+    execFileSync("mkfifo", [silent]);
+    const look = `process.getBuiltinModule("fs").readFileSync(${JSON.stringify(silent)})`;
+    const looks = [
+      `new Worker(${JSON.stringify(look)}, { eval: true }).once("online", () => setTimeout(app.quit, 100))`,
+      `void readFile(${JSON.stringify(silent)}); app.quit()`,
+    ];
+    for (const begin of looks) {
+      const script = `
+      import { readFile } from "node:fs/promises";
+      import { Worker } from "node:worker_threads";
+      import { createApp } from "${new URL("app.ts", import.meta.url).href}";
+      const app = createApp({}, { closePages() {}, end() {} });
+      ${begin}`;
+      const core = spawn(process.execPath, ["--input-type=module", "--eval", script], { stdio: "ignore" });
+      onTestFinished(() => void core.kill("SIGKILL"));
+      expect(await once(core, "exit")).toEqual([null, "SIGKILL"]);
+    }
+    rmSync(folder, { recursive: true });
+  },
+);

@@ -1,4 +1,5 @@
 // The application itself: it runs only once, quits in order, and can be started again.
+import type { Worker } from "node:worker_threads";
 import type { BrowserAccess } from "./browser/access.ts";
 import { askListeners, Emitter } from "./emitter.ts";
 import type { App, Holdable, HostOptions } from "./host.ts";
@@ -8,6 +9,13 @@ import { updateStartState } from "./start-state.ts";
 /** At a logout the browser may be gone, and never say that its windows have closed. */
 const STEP_PATIENCE_MS = 10_000;
 const LOOK_PATIENCE_MS = 1000;
+
+/** Those that haven't ended yet. */
+const threads = new Set<Worker>();
+process.on("worker", (thread) => {
+  threads.add(thread);
+  thread.once("exit", () => threads.delete(thread));
+});
 
 type AppEvents = { secondStart: (start: SecondStart) => void; quitRequest: (event: Holdable) => void };
 
@@ -60,9 +68,10 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
   };
 }
 
-/** A look at a share that doesn't answer any more would hold `process.exit` for ever. */
+/** A look at a share that doesn't answer any more would hold `process.exit` for ever, also one in another thread. */
 async function leave(): Promise<void> {
-  const isLooking = () => process.getActiveResourcesInfo().some((name) => name.startsWith("FSReq"));
+  for (const thread of threads) void thread.terminate();
+  const isLooking = () => threads.size > 0 || process.getActiveResourcesInfo().some((name) => name.startsWith("FSReq"));
   const limit = Date.now() + LOOK_PATIENCE_MS;
   while (isLooking() && Date.now() < limit) await new Promise((resolve) => setTimeout(resolve, 50));
   if (isLooking()) {
