@@ -33,7 +33,7 @@ export async function findOutsideFiles({ startedAt, folders, commands, reply }: 
     Array.from(command.matchAll(PATHS), ([path, , quoted]) => expandHome(quoted ?? path)),
   );
   const latest = [...new Set(paths.toReversed())].slice(0, MOST_PATHS).reverse();
-  await awayDisks.ask([...folders, ...latest].filter((path) => !isNetworkPath(path)));
+  await awayDisks.ask([...folders, ...latest.filter((path) => !isNetworkPath(path))]);
   const watched = await Promise.all(folders.map(withoutLinks));
   const named = new Set<string>();
   for (const path of latest) {

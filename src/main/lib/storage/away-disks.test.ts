@@ -12,6 +12,7 @@ import {
 import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAwayDisks, isGone } from "./away-disks.ts";
@@ -66,7 +67,14 @@ test("while a share is away, each look there fails at once, however it is made, 
 
   // Nobody waits for it any more.
   await disks.ask([file]);
+  answer(false);
+  await nextTurn();
+  // But when it has refused, and is connected now, the next one who asks can use it.
+  const retried = disks.ask([file]);
+  await nextTurn();
   answer(true);
+  await retried;
+  expect(disks.isAway(file)).toBe(false);
   await vi.waitFor(() => expect(there.mock.calls).toEqual([[true, false]]));
   expect([disks.isAway(file), existsSync(file), await readdir(share)]).toEqual([false, true, ["a.txt"]]);
 });

@@ -14,6 +14,8 @@ import { refuseLooks } from "./refused-looks.ts";
 const LIMIT_MS = 3000;
 /** How long it takes at most until a disk that is away is looked at again. */
 const LONGEST_ROUND_MS = 20_000;
+/** Who asks about a disk that has refused waits so long at most for another answer: it may just have been connected. */
+const SHORT_MS = 500;
 /** So long it is remembered where the disks are, since many paths mostly come at once. */
 const KNOWN_FOR_MS = 50;
 
@@ -33,8 +35,8 @@ export function createAwayDisks(
   look = lookAtDisk,
   recognize = () => recognizeOtherDisks(getCurrentDataPaths().root),
 ): AwayDisks {
-  /** With a function that hastens the next look. */
-  const away = new Map<string, () => void>();
+  /** With a function that hastens the next look, and waits for it. */
+  const away = new Map<string, () => Promise<void> | undefined>();
   const there = new Set<string>();
   const looks = new Map<string, Promise<void>>();
   const events = new Emitter<{ there: (holds: (path: string) => boolean) => void }>();
@@ -68,17 +70,25 @@ export function createAwayDisks(
     console.warn("[文件夹] 暂时连不上:", disk);
     there.delete(disk);
     if (away.size === 0) allowLooks = refuseLooks((path) => (isAway(path) ? new DiskAwayError(path) : undefined));
-    away.set(disk, () => {});
     void waitFor(disk);
   }
 
   async function waitFor(disk: string): Promise<void> {
+    let looked = Promise.withResolvers<void>();
     for (let round = 1000; ; round = Math.min(2 * round, LONGEST_ROUND_MS)) {
-      const hastened = new Promise<void>((resolve) => away.set(disk, resolve));
-      const over = Promise.race([hastened, pause(round, undefined, { ref: false })]);
-      if (await look(disk, round)) break;
-      // The disk may have answered at once, with an error.
-      await over;
+      const over = pause(round, undefined, { ref: false });
+      away.set(disk, () => undefined);
+      const isThere = await look(disk, round);
+      looked.resolve();
+      if (isThere) break;
+      // If it has answered with an error, there is time left.
+      looked = Promise.withResolvers();
+      const { promise: hastened, resolve: hasten } = Promise.withResolvers<void>();
+      away.set(disk, () => {
+        hasten();
+        return looked.promise;
+      });
+      await Promise.race([hastened, over]);
     }
     away.delete(disk);
     if (away.size === 0) allowLooks();
@@ -92,7 +102,8 @@ export function createAwayDisks(
       await Promise.all(
         [...disks].map((disk) => {
           const hasten = away.get(disk);
-          return hasten ? hasten() : shareWork(looks, disk, () => check(disk));
+          if (!hasten) return shareWork(looks, disk, () => check(disk));
+          return Promise.race([hasten(), pause(SHORT_MS, undefined, { ref: false })]);
         }),
       );
     },
