@@ -520,6 +520,18 @@ test.each<[when: string, end: (page: Page<Tasks>) => Promise<void>]>([
   hide();
 });
 
+test("a space that is typed while the word before it is saved stays", async () => {
+  const form = (await openPage(loadTasks)).open.open(core.store.listAutomations()[0]);
+  const close = form.text.subscribe(() => {});
+  form.write("整理");
+  hold = new Promise((resolve) => setTimeout(resolve, 5000));
+  await pass(4000);
+  form.write("整理 ");
+  await pass(LONG);
+  expect(form.draft.prompt).toBe("整理 ");
+  close();
+});
+
 test("a new task keeps the words that are typed while it is being created", async () => {
   const { open } = (await openPage(loadTasks)).open;
   const form = open();
