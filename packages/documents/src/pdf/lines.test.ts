@@ -345,3 +345,11 @@ test("numbers that were written as one text stand in the columns of the others, 
   );
   expect(layOutPage([...page, piece("三季度", 0, 40), { ...piece("※", 100, 40), width: 0 }])).toContain("三季度\t※");
 });
+
+test("a text of two lines that is written after a table, and stands above it, is read", () => {
+  const page = [
+    ...[piece("开", 0, 60), piece("是", 60, 60), piece("否", 60, 80)],
+    ...[piece("一", 140, 77), piece("说明", 80, 49), piece("见背面", 60, 63)],
+  ];
+  expect(layOutPage(page)).toContain("说明见背面");
+});

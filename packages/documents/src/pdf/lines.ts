@@ -331,6 +331,8 @@ function groupRows(rows: readonly Block[][]): Block[][][] {
 
 /** A row that looks like a single text, since its amounts nearly touch. Each of them stands in a column of the table. */
 function partAmounts(line: Line, columns: readonly Span[] = []): Block[] | undefined {
+  // A cell with several lines has no words.
+  if (line.words.length < 2) return undefined;
   const first = Math.max(
     line.words.findIndex(({ text }) => isFigure(text)),
     1,
@@ -338,7 +340,6 @@ function partAmounts(line: Line, columns: readonly Span[] = []): Block[] | undef
   const cells = [line.words.slice(0, first), ...line.words.slice(first).map((word) => [word])].map(joinWords);
   const places = cells.map((cell) => columns.filter((column) => isMet(column, cell)));
   const isRow =
-    cells.length > 1 &&
     cells.slice(1).every(({ text }) => isFigure(text)) &&
     places.every((met, at) => met.length === 1 && met[0] !== places[at - 1]?.[0]);
   return isRow ? cells.map((cell) => [{ ...line, ...cell }]) : undefined;

@@ -19,22 +19,19 @@ const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\u2a00-\u2aff\u3400-\u4
 
 /** If a page can't be read, its fault is returned, so that the others can still be read. */
 export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
-  const written = await readPieces(pdf, number).catch(() => undefined);
-  if (!written) return { text: "", fault: "broken" };
-  const text = [layOutPage(written.pieces, written.rules, written.tags), ...written.comments]
-    .filter(Boolean)
-    .join("\n");
+  const text = await readText(pdf, number).catch(() => undefined);
+  if (text === undefined) return { text: "", fault: "broken" };
   const rubbish = text.match(RUBBISH)?.length ?? 0;
   if (rubbish * 10 > text.replace(/\s/g, "").length) return { text: "", fault: "rubbish" };
   return text ? { text } : { text, fault: "empty" };
 }
 
-async function readPieces(pdf: PDFDocumentProxy, number: number) {
+async function readText(pdf: PDFDocumentProxy, number: number): Promise<string> {
   const page = await pdf.getPage(number);
-  const drawn = await readDrawn(page);
-  const written = await addFields(page, drawn.pieces, drawn.turn);
+  const { pieces, rules, tags, turn } = await readDrawn(page);
+  const written = await addFields(page, pieces, turn);
   page.cleanup();
-  return { ...drawn, ...written };
+  return [layOutPage(written.pieces, rules, tags), ...written.comments].filter(Boolean).join("\n");
 }
 
 const PICTURE = /\.(jpe?g|png|gif|webp|bmp|tiff?|heic)$/i;
