@@ -16,8 +16,8 @@ test("the program gets the service's address, but neither the provider's key nor
   expect({ ...programEnvironment(env), ...serviceEnvironment(env, "http://127.0.0.1:20001") }).toEqual({
     PATH: "/usr/bin",
     HOME: "/home/me",
-    NO_PROXY: "intra.example,127.0.0.1",
-    no_proxy: "intra.example,127.0.0.1",
+    NO_PROXY: "intra.example,127.0.0.1,localhost",
+    no_proxy: "intra.example,127.0.0.1,localhost",
     npm_config_registry: "https://packages.example",
     VELMORA_PERSONAL_API_URL: "http://127.0.0.1:20001",
   });

@@ -37,7 +37,7 @@ export function serviceEnvironment(
   phoneOrigin?: string,
 ): Record<string, string> {
   // Both spellings are in use, and a proxy elsewhere cannot reach this machine's loopback.
-  const exceptions = [env.no_proxy ?? env.NO_PROXY, "127.0.0.1"].filter(Boolean).join(",");
+  const exceptions = [env.no_proxy ?? env.NO_PROXY, "127.0.0.1", "localhost"].filter(Boolean).join(",");
   // The person names the address of a proxy, through which a real phone reaches the phone's port.
   const remote = env.VELMORA_REMOTE_ORIGIN || phoneOrigin;
   return {
