@@ -47,8 +47,8 @@ interface Question {
   isCounted(names: readonly (readonly Value[])[], record: number): boolean;
 }
 
-/** More records of a group tell nothing new. */
-const SAMPLES = 5;
+/** So many records of a group are tried. They may be of several months, so a few don't tell whether it is one of months. */
+const SAMPLES = 50;
 
 export interface Missing {
   /** The names of new groups, below each other and beside each other. */
@@ -86,10 +86,10 @@ export function findMissing(question: Question): Missing | undefined {
       const key = groupKey(names.flat());
       const group = groups.get(key) ?? { names, records: [] };
       groups.set(key, group);
-      if (group.records.length < SAMPLES) group.records.push(record);
+      group.records.push(record);
     }
     const all = [...groups.values()];
-    if (all.every(({ names, records }) => records.some((record) => isCounted(names, record))))
+    if (all.every(({ names, records }) => samplesOf(records).every((record) => isCounted(names, record))))
       return {
         groups: known.map((_, side) =>
           distinct(
@@ -101,6 +101,11 @@ export function findMissing(question: Question): Missing | undefined {
       };
   }
   return undefined;
+}
+
+function samplesOf(records: readonly number[]): readonly number[] {
+  const step = Math.ceil(records.length / SAMPLES);
+  return records.filter((_, at) => at % step === 0 || at === records.length - 1);
 }
 
 function distinct(groups: readonly Value[][], known: ReadonlySet<string>): Value[][] {

@@ -109,6 +109,17 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
     ["日期 客户 金额合计", "2026-01-01 甲 10", "2026-01-01 乙 1", "2026-02-01 乙 30", "2026-03-01 甲 42", "合计  83"],
   ],
   [
+    "a year below a single one, and its month beside the others",
+    summary({ by: ["日期:年"], across: "日期:月" }),
+    [{ ...APRIL, rows: [["2027-01-05", "甲", "运费", 7]] } as WorkbookOperation],
+    [
+      "日期 2026-01-01 2026-02-01 2026-03-01 2027-01-01 合计",
+      "2026-01-01 10 30 40 0 80",
+      "2027-01-01 0 0 0 7 7",
+      "合计 10 30 40 7 87",
+    ],
+  ],
+  [
     "a month that the agent adds itself",
     summary({ by: ["日期:月"] }),
     [APRIL, { op: "insertRows", sheet: "报表", before: 5, rows: [["2026-04-01"]] }],

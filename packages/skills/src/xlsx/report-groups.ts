@@ -85,8 +85,9 @@ function splitRow(pickers: readonly Picker[]): Picker[][] {
 function findHeads(pickers: readonly Picker[]): Report["heads"] {
   const columns = pickers.filter(({ above }) => above.length > 0);
   const [row, ...others] = new Set(columns.flatMap(({ above }) => above));
-  // A single one may be a setting, such as the year.
-  if (row === undefined || others.length > 0 || columns.length < 2) return undefined;
+  if (row === undefined || others.length > 0) return undefined;
+  // A single one further above may be a setting, such as the year.
+  if (columns.length < 2 && row < pickers[0]!.row - 1) return undefined;
   return { row, columns: columns.map(({ column }) => column).sort((one, other) => one - other) };
 }
 
@@ -115,10 +116,10 @@ function complete(editing: Editing, report: Report, { source, old, fresh, formul
     names.length > 0 || heads
       ? findMissing({ workbook, source, fields, old, fresh: counted, known: [rows, columns], isCounted })
       : undefined;
-  if (!missing) return tellUncounted(report, source, counted, formulas);
+  if (!missing) return tellUncounted(workbook, report, source, counted, formulas);
   const [missingRows = [], missingColumns = []] = missing.groups;
   return [
-    ...(missing.nameless.length > 0 ? tellUncounted(report, source, missing.nameless, formulas) : []),
+    ...(missing.nameless.length > 0 ? tellUncounted(workbook, report, source, missing.nameless, formulas) : []),
     ...(missingRows.length > 0 ? addRows(editing, report, source, all, missingRows) : []),
     ...(missingColumns.length > 0 ? addColumns(editing, report, source, columns.flat(), missingColumns.flat()) : []),
   ];
@@ -155,12 +156,14 @@ const MOST_TRIED = 20;
 const MOST_FORMULAS = 500;
 
 function tellUncounted(
+  workbook: Workbook,
   { sheet, top, bottom, pickers }: Report,
   source: Sheet,
   fresh: readonly number[],
   formulas: PickingFormulas,
 ): string[] {
-  if (pickers.length > MOST_FORMULAS || formulas.hasRest(sheet, bottom + 1)) return [];
+  const hasRest = !isBelowRecords(workbook, sheet, bottom + 1) && formulas.hasRest(sheet, bottom + 1);
+  if (pickers.length > MOST_FORMULAS || hasRest) return [];
   const missed = fresh
     .slice(0, MOST_TRIED)
     .filter((record) => !pickers.some((picker) => formulas.counts(picker, record)));

@@ -8,7 +8,7 @@ import { growFrames } from "../growing-frames.ts";
 import { insertRows, nameSome } from "../insert-rows.ts";
 import { Followers, isBelowRecords, isEmptyRow, lastRecord } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
-import { isBelowData } from "../table.ts";
+import { findTable, isBelowData } from "../table.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 import { putAll } from "./writing.ts";
@@ -83,8 +83,10 @@ interface Model {
 /** Finds the columns whose formulas are continued in the new rows. */
 function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, Model> {
   const found = new Map<number, Model>();
-  // A formula among plain numbers is an exception, unless it continues them, like a balance.
+  const first = sheet.used ? findTable(workbook, sheet).first : 0;
+  // A formula among plain numbers is an exception, unless it continues them, like a balance. Months above it may be names.
   const isAmongNumbers = ({ row, column }: InCell) => {
+    if (row === first && row < from) return false;
     const beside = sheet.cell(row < from ? row - 1 : row + 1, column);
     return typeof workbook.value(beside) === "number" && !beside?.formula && !isCarriedOn(sheet, row, column);
   };
