@@ -105,12 +105,15 @@ export async function readDrawn(page: PDFPageProxy): Promise<Drawn> {
 /** Some programs write a sign of another font, such as "☑", only after the texts on its right. */
 function orderLines(pieces: readonly TextPiece[]): TextPiece[] {
   const placed: TextPiece[] = [];
+  const sizeOf = ({ transform: [, , slant, upright] }: TextPiece) => Math.hypot(slant!, upright!);
   for (const piece of pieces) {
     const [x, y] = piece.transform.slice(4) as Point;
-    const before = placed.findLastIndex(
-      ({ transform: [, , , , left, height] }) => left! <= x || Math.abs(height! - y) > SLANT,
-    );
-    placed.splice(before + 1, 0, piece);
+    // A line may have raised letters, such as the "2" of "m2".
+    const isBefore = (other: TextPiece) =>
+      other.transform[4]! <= x || Math.abs(other.transform[5]! - y) > Math.max(sizeOf(piece), sizeOf(other)) * 0.5;
+    const begin = placed.findLastIndex(isBefore) + 1;
+    const isSameLine = begin < placed.length && Math.abs(placed[begin]!.transform[5]! - y) < SLANT;
+    placed.splice(isSameLine ? begin : placed.length, 0, piece);
   }
   return placed;
 }

@@ -121,14 +121,15 @@ test("a page is read as people see it: turned, with its fields, and with a water
     ["Tap", "35"],
   ].entries())
     for (const [column, text] of row.entries()) write(text, 10 + column * 60, index + 1);
-  // Some programs write a sign of another font after the text on its right.
+  // Some programs write a sign of another font after the text on its right, which may end with a raised one.
   write("cash", 22, 5);
+  write("2", 43.5, 4.8);
   write("X", 10, 5);
   write("Name:", 10, 6);
   const name = document.getForm().createTextField("name");
   name.setText("Li Ming");
   name.addToPage(page, { x: 122, y: 50, width: 80, height: 14, rotate: degrees(90) });
   expect(await pdfText(await document.save())).toBe(
-    "Item\tPrice\nPipe\t8\nTap\t35\nX cash\nName: Li Ming\nInternal copy",
+    "Item\tPrice\nPipe\t8\nTap\t35\nX cash2\nName: Li Ming\nInternal copy",
   );
 });
