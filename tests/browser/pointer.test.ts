@@ -1,5 +1,6 @@
 // A click lands on its element or says that it can't, and what is dragged takes the place on which it is let go.
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { PICTURE_CHANNEL } from "../../src/host/partitions/picture-messages.ts";
 import { useTestDataRoot } from "../../src/main/lib/storage/test-data-root.ts";
 import { type Core, startCore } from "./core.ts";
 
@@ -21,6 +22,9 @@ async function visit(page: string): Promise<string> {
   const id = await core.visit("");
   const bounds = { x: 0, y: 0, width: 480, height: 600 };
   core.browser.setLayout({ sessionId: id, revision: Date.now(), visible: true, bounds });
+  // Only then does the page get this size.
+  core.host.channel.message(core.host.windows.first(), PICTURE_CHANNEL, { kind: "scale", scale: 1 });
+  await expect.poll(() => core.run(id, "innerWidth")).toBe(480);
   await core.run(id, `hits = []; void document.body.setHTMLUnsafe(${JSON.stringify(page)})`);
   return id;
 }

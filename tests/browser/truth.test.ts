@@ -225,6 +225,16 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     ]),
   },
   {
+    title: "the words beside a box are told once, as its name",
+    page: `<style>label { cursor: pointer } i { position: absolute }</style><input type=checkbox id=box><label for=box>加急</label>
+      <label><input type=radio><b>其他：<i>写在下面</i></b></label>`,
+    see: async (id) => (await observe(id)).map(({ role, name }) => [role, name]),
+    expected: [
+      ["checkbox", "加急"],
+      ["radio", "其他： 写在下面"],
+    ],
+  },
+  {
     title: "an extraction holds the page behind a dialog",
     page: DIALOG,
     see: extract,

@@ -95,7 +95,7 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
   joinTexts(roots);
   fillColumns(roots);
   const labels = findLabels(roots);
-  const isIcon = findIcons(roots);
+  const isIcon = findIcons(roots, labels);
   /** The place of the last text, if nothing has come after it. */
   let last: TextPlace | null = null;
   /** For the empty cells with which a row begins. They are only shown with a text behind them. */
@@ -138,7 +138,7 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
     }
     said += labels.get(backendNodeId) ?? "";
     if (role === "statictext") {
-      if (name && !said.includes(name) && !isTitle(node)) addText(node, name);
+      if (name && !isIn(said, name) && !isTitle(node)) addText(node, name);
       return;
     }
     const editable = role !== "" && isEditableAxNode(node.ax);
@@ -155,7 +155,7 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
       add({ ...shown, role: "iframe", state: { unread: true } });
     } else if (role === "heading") {
       const isLink = findWithin(node, (inner) => CONTROLS.has(inner.role))?.name === name;
-      if (name && !isLink && !isTitle(node) && !said.includes(name)) add(shown);
+      if (name && !isLink && !isTitle(node) && !isIn(said, name)) add(shown);
       if (!isLink) said += name;
     } else if (role === "image" && said) {
       // The icon of a control that has a name.
@@ -177,8 +177,10 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
 }
 
 /** Finds what only a picture tells, but shows a hand or takes the focus. */
-function findIcons(roots: readonly PageNode[]): (node: PageNode) => boolean {
-  const isSaid = ({ role, name }: PageNode) => CONTROLS.has(role) || (name !== "" && !NAMED_BY_TEXT.has(role));
+function findIcons(roots: readonly PageNode[], labels: ReadonlyMap<number, unknown>): (node: PageNode) => boolean {
+  // The words beside a checkbox are only its name, and not in the tree themselves.
+  const isInControl = ({ role, backendNodeId }: PageNode) => CONTROLS.has(role) || labels.has(backendNodeId);
+  const isSaid = (node: PageNode) => isInControl(node) || (node.name !== "" && !NAMED_BY_TEXT.has(node.role));
   const said = new Set<number | undefined>();
   function visit(node: PageNode): void {
     if (isSaid(node)) said.add(node.frame.facts.clickTarget(node.backendNodeId));
@@ -189,13 +191,20 @@ function findIcons(roots: readonly PageNode[]): (node: PageNode) => boolean {
     const { role, frame, backendNodeId, ax } = node;
     if (!ICON_ROLES.has(role) || isSaid(node) || findWithin(node, isSaid) || !frame.facts.hasSize(backendNodeId))
       return false;
-    if (findAbove(node, (above) => CONTROLS.has(above.role))) return false;
+    if (findAbove(node, isInControl)) return false;
     const target = frame.facts.clickTarget(backendNodeId);
     const isFirst = target !== undefined && !said.has(target);
     said.add(target);
     return isFirst || hasState(ax, "focusable");
   };
 }
+
+/** Names have spaces between pieces that are told as one text. */
+function isIn(said: string, text: string): boolean {
+  return withoutSpaces(said).includes(withoutSpaces(text));
+}
+
+const withoutSpaces = (text: string) => text.replace(/\s+/g, "");
 
 function isNamedByText(node: PageNode): boolean {
   const { role, name } = node;
