@@ -423,16 +423,16 @@ describe("import", () => {
 
   test("a project with a Chinese name is the one of that name here, though its folder is called differently", async () => {
     moveTo("second");
-    for (const name of ["采购", "销售"]) await createAgentWorkspace(name);
-    const workspaces = [{ workspaceSlug: "workspace-1", workspaceName: "销售" }];
+    for (const name of ["采购 2026", "销售 2026"]) await createAgentWorkspace(name);
+    const workspaces = [{ workspaceSlug: "2026", workspaceName: "销售 2026" }];
     const manifest = { edition: "personal", mode: "personal", version: "2.0", components: ["files"], workspaces };
     const file = packWithPython(join(folder, "a.velmora-personal-backup"), {
       "manifest.json": manifest,
-      "workspaces/workspace-1/files/目标.txt": "三月",
+      "workspaces/2026/files/目标.txt": "三月",
     });
     await importFile(file);
     expect(listAgentWorkspaces()).toHaveLength(2);
-    const { slug } = listAgentWorkspaces().find(({ name }) => name === "销售")!;
+    const { slug } = listAgentWorkspaces().find(({ name }) => name === "销售 2026")!;
     expect(readFiles(workspacePath(slug, "workspace-files"))).toMatchObject({ "目标.txt": "三月" });
   });
 

@@ -73,11 +73,14 @@ export function workspaceSourceDir({ tempDir, manifest }: UnpackedArchive, entry
   return manifest.layout === "v1" ? tempDir : join(tempDir, ENTRIES.workspace(entry.workspaceSlug));
 }
 
-/** A name that isn't written in Latin letters has another slug on each computer. */
+/**
+ * The name goes first: Chinese characters don't get into a slug, so "采购 2026" may have the one that "销售 2026" has on another
+ * computer.
+ */
 export function findLocalMatch(entry: MigrationWorkspaceEntry, local: readonly AgentWorkspace[]) {
   const own = local.filter(({ sourceKind }) => sourceKind !== "project");
   const wanted = toPortableName(entry.workspaceSlug);
-  return own.find(({ slug }) => slug === wanted) ?? own.find(({ name }) => name === entry.workspaceName);
+  return own.find(({ name }) => name === entry.workspaceName) ?? own.find(({ slug }) => slug === wanted);
 }
 
 /** Undefined if servers aren't imported, or if the workspace has no list of them. */
