@@ -52,6 +52,8 @@ const FEWEST_STARTS = 2;
 const FURTHEST_START = 15;
 /** What stands before a paragraph of a list isn't a cell. */
 const LIST_MARK = /^([(（]?[\p{L}\p{N}]{1,3}[.)）、．]|\d{1,2}(\.\d{1,2})+\.?|[o•·●○■□◆▪➢–\ue000-\uf8ff-])$/u;
+/** Such as "E001" or "A-100". */
+const CODE = /^[\w-]*\d$/;
 /** Only maps and drawings have more lines. */
 const MOST_FLOORS = 20_000;
 
@@ -160,8 +162,9 @@ function partPieces(pieces: readonly TextPiece[]): Line[] {
   const lines = joinPieces(pieces);
   for (const { words, y } of lines) {
     const [first, second] = words;
-    // Numbers stand at the right of their cells.
-    for (const { left } of second && isFigure(first!.text) ? [first!, second] : [first!])
+    // Numbers stand at the right of their cells, and codes fill theirs.
+    const isNumber = isFigure(first!.text) || CODE.test(first!.text);
+    for (const { left } of second && isNumber ? [first!, second] : [first!])
       starts.set(placeOf(left), [...(starts.get(placeOf(left)) ?? []), y]);
   }
   return joinPieces(pieces, ({ str, transform }, { text, y, size }) => {
