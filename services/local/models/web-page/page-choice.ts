@@ -19,6 +19,8 @@ const DATE =
 const TODAY = /今天|今日|today/i;
 /** A line with a date isn't longer, nor is what stands between an unknown title and its text. */
 const LONGEST_LINE = 200;
+/** Behind more of the article than this, a text isn't its title, but one that says the same. */
+const MOST_BEFORE = 1000;
 /** What may part a title from the site's name and the like. */
 const NAME_END = /[-|_–—·•:：»«~()（）【】<>]/;
 /** Manuals number a heading, but not the page's title. */
@@ -40,11 +42,13 @@ export function choosePage(root: PageElement, titles: readonly string[]): { titl
   if (heading?.parent) heading.parent.parts = heading.parent.parts.filter((part) => part !== heading);
   const parts = [...root.parts, ...asides, ...front.parts];
   tellAddressesOnce(parts);
-  return {
-    title: (heading ? textOf(heading) : (titles[0] ?? "")).replace(/\s+/g, " ").trim(),
-    parts,
-  };
+  const [first = "", ...others] = titles.map(tidy);
+  const own = heading && tidy(textOf(heading));
+  // What stands at a title's end may only be the site's name.
+  return { title: own ? (others.find((title) => title.endsWith(own)) ?? own) : first, parts };
 }
+
+const tidy = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** The title as it stands on the page. */
 function findHeading(root: PageElement, title: string): PageElement | undefined {
@@ -107,7 +111,7 @@ function takeBefore(root: PageElement, start: PageElement): PagePart[] {
     levels.push({ parent, before: parent.parts.slice(0, index), after: parent.parts.slice(index) });
   }
   const { article } = amountOf(levels.flatMap(({ before }) => before));
-  const isInArticle = article > root.amount!.article * 0.3;
+  const isInArticle = article > Math.min(root.amount!.article * 0.3, MOST_BEFORE);
   const taken = levels.map(({ parent, before, after }, level) => {
     const isKept = (part: PagePart) =>
       isElement(part) && ((isInArticle && part.amount!.article > 0) || (level < 2 && isDateLine(part)));

@@ -59,6 +59,14 @@ test("a manual begins with its own heading, not with the menu's entry, and names
   }
 });
 
+test("neither a later heading nor the site's name is taken for the title", () => {
+  const [use, site] = ["接头用来把两段管子连在一起，安装以前先擦干净。", "Water Works Manual Version 2.4"];
+  const later = `${body.repeat(2)}<h3>管道接头</h3>${body.repeat(6)}`;
+  const part = read(`<title>管道接头 (水管手册)</title><h1>类 管道接头</h1><p>${use}</p>${later}`);
+  expect(part.startsWith(`# 管道接头\n\n## 类 管道接头\n\n${use}`)).toBe(true);
+  expect(read(`<title>pipes - ${site}</title><p>${site}</p>${body}`).startsWith(`# pipes - ${site}\n`)).toBe(true);
+});
+
 test("the colours of a shop's goods are no menu", () => {
   const colours = ["黑色", "白色", "灰色"].map((name) => `<li><a href="#">${name}</a>`).join("");
   const page = read(`<title>水管</title><h1>水管</h1><dl class="sku"><dt>颜色<dd><ul>${colours}</ul></dl>
