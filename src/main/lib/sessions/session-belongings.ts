@@ -27,12 +27,13 @@ import { type OwnMemory, ownMemoryOf, usersOfMemories } from "./session-memory.t
 
 type OwnerOf = (name: string) => string | undefined;
 
+/** One file or folder for each session. If it is named by the session's id, the first members are enough. */
 export interface Belonging {
   /** In messages. */
   label: string;
   /**
-   * Where the person finds what is left over. What was said is in the first two, which also lose it if the session was
-   * put in the archive long ago.
+   * In which part of the used space the person finds what is left over. The first two are for what was said: that is
+   * also deleted if the session was put in the archive long ago.
    */
   category: "agent-sessions" | "sdk-config" | "workspaces";
   /** Its folder. Leftovers aren't looked for if one below the first is a link. */
@@ -43,7 +44,10 @@ export interface Belonging {
   ending?: string;
   /** Its names without the ending. By default, the session's id. */
   names?(session: OwnMemory): readonly string[] | Promise<readonly string[]>;
-  /** Tells by a name the id or hash of its owner, if it has one. By default, it is the name. */
+  /**
+   * Tells by a name the id or hash of its owner. By default, that is the name. What has no owner is never left over, so
+   * this is needed if other things lie there too.
+   */
   findOwners?(): OwnerOf | Promise<OwnerOf>;
   remove?(path: string): unknown;
   /** A first run writes it before the index contains the session. */
