@@ -275,16 +275,22 @@ export const isFileRecord = (message: SDKMessage): message is SDKSystemMessage =
 const listRecordedFiles = (messages: SDKMessage[]): ChangedFile[] =>
   messages.filter(isFileRecord).flatMap(({ files = [] }) => files);
 
+/** Whether the message tells of changed files: a file tool names the one that it has written, the core all that it knows. */
+export const tellsOfFiles = (message: SDKMessage): boolean =>
+  isFileRecord(message) || (message.type === "user" && readWrittenFile(message) !== undefined);
+
 /**
- * The same for the marks in the file tree, without what another run may have changed. A record that is made after the
- * start of the current run belongs to it.
+ * The changed files for the marks in the file tree, without those that another run may have changed. What is told after
+ * the start of the current run belongs to it.
  */
-export const listRecordedChanges = (messages: SDKMessage[], currentRunId = ""): FileChange[] =>
-  messages.filter(isFileRecord).flatMap(({ files = [], _createdAt = 0 }) => {
-    const runId = currentRunId && _createdAt >= Number(currentRunId) ? currentRunId : "";
-    return files
-      .filter(({ isShared }) => !isShared)
-      .map(({ path, isNew }) => ({ path, kind: isNew ? "created" : "edited", runId }));
+export const listChanges = (messages: SDKMessage[], currentRunId = ""): FileChange[] =>
+  messages.flatMap((message) => {
+    const written = message.type === "user" && readWrittenFile(message);
+    const changed = written
+      ? [{ path: written.path, isNew: !written.existedBefore }]
+      : listRecordedFiles([message]).filter(({ isShared }) => !isShared);
+    const runId = currentRunId && (message._createdAt ?? 0) >= Number(currentRunId) ? currentRunId : "";
+    return changed.map(({ path, isNew }) => ({ path, kind: isNew ? "created" : "edited", runId }));
   });
 
 export function buildFileActivity(messages: SDKMessage[], base?: string): Map<string, FileActivity> {

@@ -1,15 +1,15 @@
 // The files that were just written, the open preview, and the numbers that make previews and lists load again.
 import { atom } from "jotai";
-import { isFileRecord } from "../rules/artifacts.ts";
+import { tellsOfFiles } from "../rules/artifacts.ts";
 import { steadyAtom } from "./cells.ts";
 import { sameList } from "./collections.ts";
 import { sessionAgentMessagesAtomFamily } from "./messages.ts";
 import { sessionFamily, sessionMapAtom } from "./session-cells.ts";
 import { currentAgentSessionIdAtom } from "./sessions.ts";
 
-/** What the core has told so far of the files that the current run changes. */
-export const liveFileRecordsAtomFamily = sessionFamily((sessionId) =>
-  steadyAtom((get) => get(sessionAgentMessagesAtomFamily(sessionId)).filter(isFileRecord), sameList),
+/** What has been told so far of the files that the current run changes. */
+export const liveFileNewsAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom((get) => get(sessionAgentMessagesAtomFamily(sessionId)).filter(tellsOfFiles), sameList),
 );
 /** The start time of the current run as text. It identifies the run in the marks of the file tree. */
 export const sessionCurrentRunIdAtom = sessionMapAtom<string>();

@@ -2,7 +2,7 @@ import type { ChangedFile, ContentBlock, SDKMessage } from "@velmora/shared/type
 import { formatImageMarker } from "@velmora/shared/utils/generated-images.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
-import { buildFileActivity, listRecordedChanges } from "../../rules/artifacts.ts";
+import { buildFileActivity, listChanges } from "../../rules/artifacts.ts";
 import { storeMessage } from "../../rules/live-messages.ts";
 import { sessionMessageCacheAtom } from "../../state/messages.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -237,8 +237,12 @@ it("doesn't mark a file as changed by a session if another one may have done it"
     { path: "/own.md", updatedAt: 1 },
     { path: "/whose.md", updatedAt: 1, isShared: true as const },
   ];
-  const changes = listRecordedChanges([noted("files_changed", { files: [own, shared] })]);
-  expect(changes.map(({ path }) => path)).toEqual(["/own.md"]);
+  const writtenFile = { path: "/dist/made.md", existedBefore: false };
+  const written = { ...returned("1"), tool_use_result: { writtenFile }, _createdAt: 9 };
+  expect(listChanges([noted("files_changed", { files: [own, shared] }), written], "5")).toEqual([
+    { path: "/own.md", kind: "edited", runId: "" },
+    { path: "/dist/made.md", kind: "created", runId: "5" },
+  ]);
 });
 
 it("shows a file below the last answer of its run, not below the one that was interrupted before it was made", () => {

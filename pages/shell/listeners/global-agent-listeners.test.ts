@@ -4,8 +4,9 @@ import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/age
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { listChanges } from "../../rules/artifacts.ts";
 import { queuedMessagesAtom } from "../../state/composer.ts";
-import { liveFileRecordsAtomFamily, recentlyChangedFilesAtom, sessionPreviewVersionAtom } from "../../state/files.ts";
+import { liveFileNewsAtomFamily, recentlyChangedFilesAtom, sessionPreviewVersionAtom } from "../../state/files.ts";
 import { followSessions } from "../../state/follow-sessions.ts";
 import { agentMessagesAtom, sessionMiniMapCacheAtom } from "../../state/messages.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
@@ -260,8 +261,7 @@ describe("a run", () => {
   it("has changed what the core says, and not what a person copies into its folder meanwhile", async () => {
     start({ sessions: [{ ...session("a"), attachedDirectories: ["/books"] }] });
     begin();
-    const paths = () =>
-      store.get(liveFileRecordsAtomFamily("a")).map(({ files }) => files?.map(({ path }) => path).join());
+    const paths = () => listChanges(store.get(liveFileNewsAtomFamily("a"))).map(({ path }) => path);
     core.emit("onWorkspaceFilesChanged", ["/books/mine.md"]);
     await settle();
     expect(paths()).toEqual([]);
@@ -269,7 +269,7 @@ describe("a run", () => {
       const files = names.map((path) => ({ path, updatedAt: 1 }));
       send("a", { kind: "sdk_message", message: { type: "system", subtype: "files_changed", uuid: "f", files } });
     }
-    expect(paths()).toEqual(["a,b"]);
+    expect(paths()).toEqual(["a", "b"]);
   });
 });
 

@@ -8,9 +8,9 @@ import {
   classifyFileKind,
   type FileActivity,
   type FileKind,
-  isFileRecord,
   listAgentFiles,
   roleOf,
+  tellsOfFiles,
 } from "../../rules/artifacts.ts";
 import { baseName, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { steadyAtom } from "../../state/cells.ts";
@@ -52,7 +52,7 @@ const inputsAtom = steadyAtom<unknown[]>(
     get(agentSessionsAtom),
     get(workspacesAtom),
     get(workspaceFilesVersionAtom),
-    ...[...get(agentMessagesAtom).values()].flatMap((messages) => messages.filter(isFileRecord)),
+    ...[...get(agentMessagesAtom).values()].flatMap((messages) => messages.filter(tellsOfFiles)),
   ],
   sameList,
 );

@@ -11,13 +11,13 @@ import { sessionHistoryAtomFamily } from "../../conversation/history.ts";
 import { FileBrowser } from "../../files/tree/file-browser.tsx";
 import { FileSearchBar } from "../../files/tree/file-search-bar.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts";
-import { listRecordedChanges } from "../../rules/artifacts.ts";
+import { listChanges } from "../../rules/artifacts.ts";
 import { createFileChangeBadges } from "../../rules/file-changes.ts";
 import { insertFileMention } from "../../rules/file-drag.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 import { getPlatformCopy } from "../../rules/platform.ts";
 import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../../state/composer-focus.ts";
-import { liveFileRecordsAtomFamily, sessionCurrentRunIdAtom } from "../../state/files.ts";
+import { liveFileNewsAtomFamily, sessionCurrentRunIdAtom } from "../../state/files.ts";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { showFailure } from "../../ui/failures.ts";
@@ -138,15 +138,14 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
   );
 }
 
-/** The core's records tell which files a run has changed in any way. */
 function useChangeBadges(sessionId = ""): (entry: FileTreeEntry) => string[] {
   const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
-  const live = useAtomValue(liveFileRecordsAtomFamily(sessionId));
+  const live = useAtomValue(liveFileNewsAtomFamily(sessionId));
   const seenRunId = useAtomValue(sessionCurrentRunIdAtom).get(sessionId);
   return useMemo(() => {
     // After a reload, the latest run is the one that the last message has begun.
     const runId = seenRunId ?? messages.findLast(isFromPerson)?._createdAt?.toString();
-    const badges = createFileChangeBadges(listRecordedChanges([...messages, ...live], runId), runId);
+    const badges = createFileChangeBadges(listChanges([...messages, ...live], runId), runId);
     return ({ path, isDirectory }) => (isDirectory ? [] : badges(path));
   }, [messages, live, seenRunId]);
 }
