@@ -281,8 +281,12 @@ function findMeant(sentence: string, start: number, end: number, content: string
 /** What stands before the fact in "帮我记下：周三下午不开会". */
 const REQUEST = /^(?:请|麻烦|帮我|帮忙|你|要|一定|千万)*(?:记(?:得|住|着|一下|下来?)|别忘了?|不要忘了?)[：:，,\s]*/;
 
-const FORGETTING =
-  /删|去掉|拿掉|移除|清掉|(?<!(?<![帮给替])我|[别没点]|不[要能会]?)忘(?!了?(?:说|告诉))|不用记|(?<![特分])别记|不要了|delete|remove|(?<!not |n['’]?t |never |\bi )forget|drop/i;
+/** Not "别忘了…", "我忘了…" and "忘了说…". */
+export const FORGET = "(?<!(?<![帮给替把])我|[别没点]|不[要能会]?)忘(?!记?了?(?:说|告诉))";
+const FORGETTING = new RegExp(
+  `删|去掉|拿掉|移除|清掉|${FORGET}|不用记|(?<![特分])别记|不要了|delete|remove|(?<!not |n['’]?t |never |\\bi )forget|drop`,
+  "i",
+);
 export const asksToForget = (text: string): boolean => FORGETTING.test(text);
 
 /** A part of a table or a document, which isn't an entry of the memory. */

@@ -159,6 +159,7 @@ test("an entry is deleted by a word that only this one has, and by no table's ro
     "有效期那行删了",
     "我忘了有效期写多少",
     "忘了说，有效期写 30 天",
+    "我忘记密码了，怎么找回？",
   ]) {
     expect.soft(await deletes(text), text).toBe(false);
   }

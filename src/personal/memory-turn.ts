@@ -10,7 +10,7 @@ import {
   type PersonRequest,
 } from "@velmora/shared/types/personal-memory.ts";
 import type { PersonalMemoryClient } from "./memory.ts";
-import { asksToForget, findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
+import { asksToForget, FORGET, findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
 
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
@@ -52,7 +52,7 @@ type Phrase = readonly [first: RegExp, later?: RegExp];
 
 /** With these, an entry may also have to go. */
 const REMOVAL: readonly Phrase[] = [
-  [/(?<!别|不要|不能)(?:忘记|忘掉)|(?<![特分])别记|不要记|不再记|(?<!not |n['’]?t |never )forget/i],
+  [new RegExp(`${FORGET}[记掉]|(?<![特分])别记|不要记|不再记|(?<!not |n['’]?t |never )forget`, "i")],
   [/^.{0,4}(?:更正|纠正)/],
   [/(?:你|我|之前|上次).{0,6}[记说]错/],
   [/删除|清除/, /记忆(?![力体卡])/],
