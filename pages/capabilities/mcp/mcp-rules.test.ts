@@ -5,7 +5,16 @@ import { checkPresetForm, checkServerForm } from "./form-checks.ts";
 import { mergeMcpEntry, RESERVED_NAME_REFUSAL, type StoredMcpEntry, uniqueMcpName } from "./mcp-entries.ts";
 import { saveToMcpScope } from "./mcp-scopes.ts";
 import { looksLikeServer, readPastedServer, splitCommandLine } from "./pasted-server.ts";
-import { buildMcpServerEntry, isValidServer, NEW_SERVER, toFormValues } from "./server-form-values.ts";
+import {
+  buildMcpServerEntry,
+  changeValues,
+  followEntry,
+  isValidServer,
+  NEW_SERVER,
+  type ServerFormValues,
+  toFormValues,
+  toSavedEntry,
+} from "./server-form-values.ts";
 import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -43,6 +52,18 @@ test("a line that can't be read causes an error, unless it already existed", () 
   const typed = { ...values, env: "TOKEN abc" };
   expect(isValidServer(typed)).toBe(false);
   expect(() => buildMcpServerEntry(typed)).toThrow("“TOKEN abc”这一行看不懂，请写成 KEY=VALUE");
+});
+
+test.each<[string, Partial<ServerFormValues>, Partial<StoredMcpEntry>]>([
+  ["other arguments than those of a whole line", { command: "npx -y one", args: "" }, { args: ["-y", "two"] }],
+  ["another program than that of a whole line", { command: "npx -y one", args: "" }, { command: "bunx" }],
+  ["no arguments any more, beside an address", { type: "http", url: "http://a" }, { args: undefined }],
+  ["another key than the line that can't be read", { env: "TOKEN abc" }, { env: { TOKEN: "b" } }],
+])("a form in which something was typed can show what others have stored: %s", (_what, typed, changes) => {
+  const stored = { ...command, args: ["a"], env: { TOKEN: "a" } };
+  const now = { ...stored, ...changes };
+  const followed = followEntry(changeValues(toFormValues("docs", stored), typed), now);
+  expect(toSavedEntry(followed)).toEqual(now);
 });
 
 const docs = { command: "npx", args: ["-y", "@company/docs"], type: "stdio" };

@@ -133,11 +133,15 @@ export function changeValues(before: ServerFormValues, changes: Partial<ServerFo
 
 /** Shows what others have changed. All other texts stay as they were typed. */
 export function followEntry(values: ServerFormValues, now: StoredMcpEntry): ServerFormValues {
-  const before = toSavedEntry(values);
+  const next = toFormValues(values.name, now);
+  const { type } = next;
+  const before = toSavedEntry({ ...values, type });
   const old = toFormValues(values.name, before);
-  const news = Object.entries(toFormValues(values.name, now)).filter(
-    ([key, value]) => !isSameData(value, old[key as keyof ServerFormValues]),
+  const news: Partial<ServerFormValues> = Object.fromEntries(
+    Object.entries(next).filter(([key, value]) => !isSameData(value, old[key as keyof ServerFormValues])),
   );
+  // The field for the command may still hold the whole line.
+  const split = "command" in news || "args" in news ? splitCommand(values) : {};
   const entry = followMcpEntry(values.entry ?? now, { before, now });
-  return changeValues(values, { ...Object.fromEntries(news), entry });
+  return changeValues(values, { ...split, ...news, type, entry });
 }
