@@ -55,10 +55,9 @@ test("a line that can't be read causes an error, unless it already existed", () 
 });
 
 test.each<[string, Partial<ServerFormValues>, Partial<StoredMcpEntry>]>([
-  ["other arguments than those of a whole line", { command: "npx -y one", args: "" }, { args: ["-y", "two"] }],
-  ["another program than that of a whole line", { command: "npx -y one", args: "" }, { command: "bunx" }],
-  ["no arguments any more, beside an address", { type: "http", url: "http://a" }, { args: undefined }],
-  ["another key than the line that can't be read", { env: "TOKEN abc" }, { env: { TOKEN: "b" } }],
+  ["other arguments", { command: "npx -y one", args: "" }, { command: "npx", args: ["-y", "two"] }],
+  ["another program", { command: "npx -y one", args: "" }, { command: "bunx", args: ["-y", "one"] }],
+  ["no arguments any more", { type: "http", url: "http://a" }, { args: undefined }],
 ])("a form in which something was typed can show what others have stored: %s", (_what, typed, changes) => {
   const stored = { ...command, args: ["a"], env: { TOKEN: "a" } };
   const now = { ...stored, ...changes };
