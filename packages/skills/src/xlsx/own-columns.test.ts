@@ -96,3 +96,13 @@ test("what is written right beside a table becomes a column of it, with formulas
     "2\t=[@数量]*[@Q1]\t=[@金额]*0.1\t=[@[税 额]]+[@金额]",
   );
 });
+
+test("a formula that names the total or the row of a table where it has none gives an error, and no other amount", () => {
+  const { lines } = change(
+    orders(),
+    { op: "set", sheet: "报表", cell: "C1", value: "=SUM(订单[[#Totals],[金额]])" },
+    { op: "set", sheet: "报表", cell: "C9", value: "=订单[@金额]" },
+  );
+  expect(lines).toContain("报表!C1=#REF!");
+  expect(lines).toContain("报表!C9=#VALUE!");
+});

@@ -148,10 +148,15 @@ function tablePart(
   const data = dataOf(table);
   const [left, right] = numbers.length > 0 ? [Math.min(...numbers), Math.max(...numbers)] : [data.left, data.right];
   const wants = (part: string) => specials.some((special) => special.toLowerCase() === part);
-  if (wants("#this row")) return new Reference(table.sheet, { top: row, bottom: row, left, right });
+  if (wants("#this row")) {
+    if (row < data.top || row > data.bottom) throw FAULT.value;
+    return new Reference(table.sheet, { top: row, bottom: row, left, right });
+  }
   const { top, bottom } = table.area;
   const isAll = wants("#all");
   const hasData = specials.length === 0 || wants("#data");
+  const isTotal = specials.length === 1 && wants("#totals");
+  if (isTotal && !table.hasTotals) throw FAULT.reference;
   return new Reference(table.sheet, {
     top: isAll || wants("#headers") ? top : hasData ? data.top : bottom,
     bottom: isAll || wants("#totals") ? bottom : hasData ? data.bottom : top,
