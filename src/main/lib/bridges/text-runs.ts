@@ -113,7 +113,7 @@ export class TextRuns {
       said: rawUserMessage,
       follow(payload) {
         const message = payload.kind === "sdk_message" ? payload.message : undefined;
-        if (message && message.type !== "prompt_suggestion") messages.push(message);
+        if (message?.type === "assistant" || message?.type === "user") messages.push(message);
         const waiting = describeWaiting(payload);
         if (waiting && !stopped.aborted) reply(waiting).catch((error) => log.error("发送提示失败:", error));
       },

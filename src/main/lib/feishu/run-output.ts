@@ -84,7 +84,7 @@ export class RunOutput {
   follow(payload: AgentStreamPayload): void {
     if (this.isEnded) return;
     const message = payload.kind === "sdk_message" ? payload.message : undefined;
-    if (message && message.type !== "prompt_suggestion") this.#messages.push(message);
+    if (message?.type === "assistant" || message?.type === "user") this.#messages.push(message);
     if (isFromNestedAgent(payload)) return;
     this.#text = addToAnswer(this.#text, payload);
     for (const block of finalAssistantBlocks(payload)) {

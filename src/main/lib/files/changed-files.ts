@@ -19,6 +19,8 @@ const CLOCK_TICK_MS = 20;
 /** The first tool waits so long at most for what the folders held before. */
 const LONGEST_WAIT_MS = 1000;
 const TELL_DELAY_MS = 200;
+/** All files are told each time, so many of them are told less often. */
+const TELL_DELAY_PER_FILE_MS = 5;
 const INTERNAL = /[/\\]\.(?:git|context)(?:[/\\]|$)/;
 
 interface FoundChange {
@@ -124,7 +126,7 @@ export function collectChanges(
     lastCallEnded: 0,
     tellLater() {
       hasNews = true;
-      timer ??= setTimeout(tellNow, TELL_DELAY_MS).unref();
+      timer ??= setTimeout(tellNow, TELL_DELAY_MS + TELL_DELAY_PER_FILE_MS * collection.found.size).unref();
     },
   };
   const describe = (): Note => ({
