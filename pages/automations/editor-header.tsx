@@ -77,7 +77,7 @@ export function AutosaveStatusBadge({ status, isEmptied }: { status: SaveStatus;
   const tone = status === "error" || isEmptied ? "text-danger" : "text-ink-soft";
   return (
     <span role="status" className={classNames("flex shrink-0 items-center gap-1.5 text-xs", tone)}>
-      {isEmptied && status !== "saving" ? "描述是空的，没有保存" : BADGES[status]}
+      {isEmptied && !["saving", "error"].includes(status) ? "描述是空的，没有保存" : BADGES[status]}
     </span>
   );
 }

@@ -73,7 +73,7 @@ export class TaskForm {
       merge: ({ read, now, typed }, winner) =>
         mergeTasks({ read: prepareAutomationDraft(read), now: prepareAutomationDraft(now), typed }, winner),
       isComplete: (typed) => typed.id !== undefined || hasAutomationContent(typed),
-      keepsIncomplete: ({ prompt }, read) => prompt.trim() !== "" && prompt !== read?.prompt,
+      keepsIncomplete: ({ prompt }) => prompt.trim() !== "",
       write: (typed, expected) => this.#write(typed, expected),
       load: async () => this.#findStored(),
       onStored: ({ id }) => {

@@ -41,7 +41,7 @@ export interface SaveWay<Value> extends Pick<TypedSave<Value>, "read" | "typed" 
   isInSeveralWindows?: boolean;
   isComplete?(typed: Value): boolean;
   /** An incomplete value isn't saved, and by default it is dropped when the form closes. */
-  keepsIncomplete?(typed: Value, read: Value | undefined): boolean;
+  keepsIncomplete?(typed: Value): boolean;
   justSavedMs?: number;
   /** Called with what is stored now, by the person or by somebody else. */
   onStored?(stored: Value): void;
@@ -330,7 +330,7 @@ export class AutoSave<Value> {
 
   #isWorthKeeping(): boolean {
     const { value } = this;
-    return this.#isTyped && (this.#isComplete(value) || this.#way.keepsIncomplete?.(value, this.#read) === true);
+    return this.#isTyped && (this.#isComplete(value) || this.#way.keepsIncomplete?.(value) === true);
   }
 
   #keep(isNow = true): void {
