@@ -128,7 +128,8 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
 
 /**
  * Leaves out the compactions, which are shown as progress beside the list. A run that was compacted before it was done
- * goes on in the same answer, also if it was paused meanwhile.
+ * goes on in the same answer, also if it was paused meanwhile. An answer learns here that the next message has
+ * interrupted it.
  */
 export function withoutCompactions(items: AgentTurn[]): AgentTurn[] {
   const shown: AgentTurn[] = [];
