@@ -33,8 +33,6 @@ interface Collection {
   folders: readonly string[];
   family: string;
   found: Map<string, FoundChange>;
-  /** Something has changed, by whomever. */
-  hasSeen: boolean;
   /** The calls that are being carried out, with the command or the path that each was given. */
   calls: Map<string, string>;
   lastCall: string;
@@ -56,7 +54,6 @@ export function noteOwnChange(path: string): void {
 export function tellOfChange(path: string): void {
   if (collections.size === 0 || INTERNAL.test(path)) return;
   const around = [...collections].filter(({ folders }) => folders.some((folder) => isPathWithinRoot(path, folder)));
-  for (const run of around) run.hasSeen = true;
   if (around.length === 0 || ownChanges.has(path)) return;
   // The news may come late, when the call that has changed the file has just ended.
   const changedAt = around.every(({ calls }) => calls.size > 0) ? Date.now() : timeOfChange(path);
@@ -92,8 +89,8 @@ export interface ChangeCollection {
   callBegan(id: string, target?: string): void;
   callEnded(id: string): void;
   /**
-   * Returns the changed files that still exist. The list may be empty: then pages know that the changes which they have
-   * seen are not the run's. Undefined if there were none, and for further calls.
+   * Returns the changed files that still exist. The list may be empty, since some may have been told that are gone by
+   * now. Undefined if there were none, and for further calls.
    */
   end(): Promise<ChangedFile[] | undefined>;
 }
@@ -120,7 +117,6 @@ export function collectChanges(
     folders,
     family,
     found: new Map(),
-    hasSeen: false,
     calls: new Map(),
     lastCall: "",
     lastCallEnded: 0,
@@ -158,7 +154,7 @@ export function collectChanges(
     async end() {
       if (!collections.delete(collection)) return undefined;
       clearTimeout(timer);
-      const changes = collection.hasSeen ? await listChanges(describe()) : undefined;
+      const changes = collection.found.size > 0 ? await listChanges(describe()) : undefined;
       if (notePath) removeIfFree(notePath);
       return changes;
     },

@@ -123,7 +123,7 @@ test("a run's record names what changed while it worked, but nothing of the pers
   const idle = collectChanges([project], { family: "a" });
   write(join(project, "by-hand.md"), "again");
   await pause();
-  expect(await idle.end()).toEqual([]);
+  expect(await idle.end()).toBeUndefined();
 });
 
 test("a file that one run has just written isn't credited to another whose command goes on", async () => {
