@@ -181,3 +181,11 @@ test.each<[string, Row[], string | undefined]>([
   const { lines, report } = change([sheet("报表", rows)], APRIL);
   expect([lines[1], report.length]).toEqual([line, rows.length]);
 });
+
+test("notes below the total of a report are no records that its chart lacks", () => {
+  const notes = ["说明", "数据来自订单"].map(
+    (value, at): WorkbookOperation => ({ op: "set", sheet: "报表", cell: `A${7 + at}`, value }),
+  );
+  const { lines } = change([summary({ by: ["日期:月"] }), chart("金额合计")], ...notes);
+  expect(lines).toEqual(["写入 报表!A7", "写入 报表!A8"]);
+});

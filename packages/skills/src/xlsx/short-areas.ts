@@ -4,7 +4,7 @@
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { type FormulaPlace, formulaPlaces, nameOfPlace } from "./formula-places.ts";
 import { nameSome } from "./insert-rows.ts";
-import { isEmptyRow } from "./new-records.ts";
+import { isBelowRecords, isEmptyRow } from "./new-records.ts";
 import { areasNamed, asCopied, type Named } from "./record-formulas.ts";
 import type { Table } from "./table.ts";
 
@@ -21,7 +21,10 @@ export function tellShort(workbook: Workbook, { sheet, first, last }: Table, fre
       if (!area) continue;
       tops.add(area.top);
       const isShort = area.top <= first && area.bottom > Math.max(first, area.top) && area.bottom < before;
-      if (isShort && !isEmptyRow(sheet, area.bottom + 1, area.left, area.right)) found.push({ place, area });
+      const next = area.bottom + 1;
+      // Above a total, an area is whole. What is written further down are notes.
+      const isWhole = isEmptyRow(sheet, next, area.left, area.right) || isBelowRecords(workbook, sheet, next);
+      if (isShort && !isWhole) found.push({ place, area });
     }
   }
   // Where another formula goes on below, each is for a part, such as a quarter.
