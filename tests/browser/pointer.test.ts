@@ -119,8 +119,9 @@ test("the tip of one button doesn't keep the pointer from the next", async () =>
 });
 
 test("an entry takes the place of the one on which it is dropped, up and down, and the new order is told", async () => {
-  const id = await visit(`<ul ondragstart="dragged = event.target" ondragover="event.preventDefault()"
+  const id = await visit(`<ul ondragstart="dragged = event.target; x = event.clientX" ondragover="event.preventDefault()"
     ondrop="place = event.target.closest('li'); box = place.getBoundingClientRect(); middle = box.top + box.height / 2;
+      if (Math.abs(event.clientX - x) > 20) dragged.append('（下级）');
       if (event.clientY > middle) place.after(dragged); if (event.clientY < middle) place.before(dragged)">
     ${["甲", "乙", "丙"].map((name) => `<li draggable=true style="padding: 9px">${name}`).join("")}</ul>`);
   const drag = async (from: string, to: string) =>

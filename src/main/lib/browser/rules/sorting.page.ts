@@ -43,10 +43,18 @@ export function findDropPoint(this: Node, dragged: Node, find: Find): Point | nu
   const [from, to] = [found.from.getBoundingClientRect(), found.to.getBoundingClientRect()];
   const isBeside = (box: DOMRect) => box.top < to.bottom && box.bottom > to.top;
   const isInLine = found.entries.some((entry) => entry !== found.to && isBeside(entry.getBoundingClientRect()));
-  const share = (isOn: boolean) => (isOn ? 0.75 : 0.25);
+  const element = dragged instanceof Element ? dragged : dragged.parentElement;
+  // Where the entry itself goes along with the pointer, it must not reach the next one.
+  const beyond = element?.closest("[draggable=true]") ? 0.25 : 0.1;
+  const share = (isOn: boolean) => 0.5 + (isOn ? beyond : -beyond);
   const down = isBeside(from) ? 0.5 : share(to.top > from.top);
-  const across = isInLine ? share(isBeside(from) ? to.left > from.left : to.top > from.top) : 0.5;
-  return { x: to.left + to.width * across, y: to.top + to.height * down };
+  const y = to.top + to.height * down;
+  if (isInLine) return { x: to.left + to.width * share(isBeside(from) ? to.left > from.left : to.top > from.top), y };
+  // Straight up or down, since what is moved sideways goes below another entry in many lists.
+  const range = document.createRange();
+  range.selectNode(dragged);
+  const grip = range.getBoundingClientRect();
+  return { x: Math.min(to.left + grip.left + grip.width / 2 - from.left, to.right - 1), y };
 }
 
 /** What the entries around the dragged one say, in the order in which they are seen. */
