@@ -12,13 +12,16 @@ test("a share that doesn't answer holds no other work, loses nothing, and is use
 }) => {
   const top = realpathSync(mkdtempSync(join(tmpdir(), "velmora-away-")));
   const [share, local] = [join(top, "share"), join(top, "local")];
-  for (const folder of [share, local]) mkdirSync(folder);
+  const inner = join(local, "inner");
+  for (const folder of [share, local, inner]) mkdirSync(folder);
   const file = join(share, "notes.md");
   writeFileSync(file, "");
   onTestFinished(() => rmSync(top, { recursive: true }));
   const tryOut = silence(share);
   tryOut?.();
   skip(!tryOut, "needs Linux, /dev/fuse and the right to mount");
+  // A project of this computer may have another share in it.
+  onTestFinished(silence(inner)!);
 
   await using app = await launchApp();
   await signIn(app);
