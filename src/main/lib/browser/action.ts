@@ -141,7 +141,7 @@ function explainObstacle(label: string, { obstacle, cover = "" }: PointReply): s
   if (obstacle === "hidden") return "目标元素当前不可点击，请重新观察页面。";
   if (obstacle === "inert") return `${label} 现在不接受点击，这一步没有做。多半要先完成它需要的内容，再重新观察。`;
   if (obstacle === "outside") {
-    return `${label} 在窗口外面，点击到不了它。多半要先打开它所在的菜单或面板，或请用户把浏览器面板拉宽。`;
+    return `${label} 在窗口外面，点击到不了它。多半要先悬停在它那一行上，或打开它所在的菜单或面板，或请用户把浏览器面板拉宽。`;
   }
   return `${label} 被「${quotable(cover, COVER_LENGTH)}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`;
 }

@@ -155,6 +155,8 @@ export async function findClickPoint(
       if (point) return point;
     }
     const isLarge = ({ left, top, right, bottom }: Piece) => Math.min(right - left, bottom - top) >= STAND_IN.minSize;
+    // A real one that only has to be scrolled to gets the click itself.
+    if (!scrollTo && own.length === 0 && boxesOf(node).some(isLarge)) return null;
     const isOther = (inner: Element) => !node.contains(inner) && isControl(inner) && inner.checkVisibility();
     // Then the box around it gets the clicks, whatever else is in it.
     const isBehind = own.some((piece) => isLarge(piece) && hitAt(middleOf(piece))?.contains(node));
