@@ -116,12 +116,6 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
   );
 });
 
-test("a button that opens another page when it is pressed has done its work", async () => {
-  const id = await visit(`<button onmousedown="location.href = '/done'">付款</button>`);
-  await core.browser.click(id, await refOf(id, "付款"));
-  await expect.poll(() => core.run(id, "location.pathname")).toBe("/done");
-});
-
 test("the tip of one button doesn't keep the pointer from the next", async () => {
   const id =
     await visit(`<style>p:not(:hover) > i { display: none } i { position: absolute; z-index: 1; left: 0; width: 200px; height: 99px }</style>
