@@ -26,7 +26,7 @@ const TOUCHED_FOLDER: Record<string, (path: string) => string> = {
   ls: (path) => path,
 };
 const CHANGING_TOOLS = ["edit", "write"];
-const WRITING_TOOLS = [...CHANGING_TOOLS, "bash"];
+const MAY_CHANGE_FILES = [...CHANGING_TOOLS, "bash"];
 
 export interface InstructionScope {
   projectRoot: string;
@@ -76,7 +76,7 @@ export class ProjectInstructionScopeController {
   /** Undefined lets the call proceed. */
   beforeToolCall(call: FileToolCall): { block: true; reason: string } | undefined {
     const refusal = this.#judge(call);
-    if (!refusal && WRITING_TOOLS.includes(call.toolName)) this.#before.set(call.toolCallId, this.#keysFor(call));
+    if (!refusal && MAY_CHANGE_FILES.includes(call.toolName)) this.#before.set(call.toolCallId, this.#keysFor(call));
     return refusal;
   }
 
