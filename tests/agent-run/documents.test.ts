@@ -54,7 +54,7 @@ test("the text of every type of document is returned, or the reason if it can't 
   const others = {
     "scan.pdf": documents.pdfOf([[]]),
     "old.et": documents.oldFileOf("Workbook"),
-    "old.xls": documents.oldWordOf(text),
+    "old.xls": documents.oldFileOf("Workbook"),
     "damaged.docx": "PK",
   };
   const files = { ...readable, ...others };
@@ -70,7 +70,7 @@ test("the text of every type of document is returned, or the reason if it can't 
   expect(results).toEqual([
     "<- [未提取到文字；扫描文档可能需要 OCR]\n可用 pdf 技能的 pictures 取出各页图片，再用 read 查看",
     "x- 暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试",
-    "x- 暂不支持提取 .xls 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试",
+    expect.stringMatching(/^x- .*另存为 \.?xlsx/),
     expect.stringMatching(/^x- ./),
   ]);
 });
