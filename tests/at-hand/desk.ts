@@ -1,6 +1,6 @@
 // Starts the program on a screen, next to another application that records its key presses.
 import { chromium, type Page } from "playwright-core";
-import { expect } from "vitest";
+import { expect, vi } from "vitest";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import type { App } from "../app/index.ts";
 import type { Screen } from "../app/screen.ts";
@@ -19,7 +19,8 @@ export async function openOtherApplication(screen: Screen) {
   await page.setContent(
     `<title>${OTHER_TITLE}</title><script>keys = []; onkeydown = (event) => keys.push(event.code)</script>`,
   );
-  const id = await screen.xdotool("search", "--sync", "--onlyvisible", "--name", OTHER_TITLE);
+  // The search fails until the window is there, and also if another one closes meanwhile.
+  const id = await vi.waitFor(() => screen.xdotool("search", "--onlyvisible", "--name", OTHER_TITLE), 15_000);
   // Otherwise the keys would go to its address bar.
   await page.bringToFront();
   await giveRealFocus(page);
