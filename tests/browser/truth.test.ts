@@ -216,7 +216,9 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     see: async (id) => {
       const icons = (await observe(id)).filter(({ role }) => role === "icon");
       await core.browser.click(id, icons[3]!.ref!);
-      await expect.poll(() => core.site.told.splice(0)).toEqual(["icon A104"]);
+      // An earlier page may still tell something.
+      await expect.poll(() => core.site.told).toContain("icon A104");
+      core.site.told.splice(0);
       return icons.map(({ name, in: row }) => [name, row]);
     },
     expected: ["A103", "A104"].flatMap((order) => [
