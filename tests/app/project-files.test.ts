@@ -12,6 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { createGate } from "./gate.ts";
 import { type App, launchApp, signIn } from "./index.ts";
 import { type Person, personAt } from "./person.ts";
 
@@ -119,6 +120,20 @@ it("the search takes nothing for a result that the person copies into the projec
   expect(await app.page.getByRole("option", { name: "我的手册.pdf" }).count()).toBe(0);
   await app.page.keyboard.press("Escape");
   await lin.button("取消任务").click();
+  await lin.sees("工作当前未运行", TITLE);
+});
+
+it("marks what the agent has written also in a page that was loaded anew meanwhile", async () => {
+  const gate = createGate(app);
+  const command = "echo 1 > 清单.txt";
+  await app.service.script({ tools: [{ name: "bash", args: { command } }] }, { tools: gate.tools }, { text: "好了" });
+  await lin.composer.pressSequentially("列清单");
+  await lin.composer.press("Enter");
+  const mark = () => expect.poll(() => row("清单.txt").innerText(), PATIENCE).toMatch(/Velmora生成\s+本轮/);
+  await mark();
+  await app.page.reload();
+  await mark();
+  gate.open();
   await lin.sees("工作当前未运行", TITLE);
 });
 

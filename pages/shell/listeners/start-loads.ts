@@ -5,6 +5,7 @@ import { catchUp } from "../../rules/live-messages.ts";
 import { mergeRunStarted } from "../../rules/run-identity.ts";
 import { batch } from "../../state/batch.ts";
 import { setMapKey } from "../../state/collections.ts";
+import { sessionCurrentRunIdAtom } from "../../state/files.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   addRequest,
@@ -39,6 +40,7 @@ async function loadActiveRuns({ store, completedRuns }: ListenerContext, flushSt
         );
       }
       set(runStateAtomFamily(run.sessionId), (state) => mergeRunStarted(state, run, completedRuns.get(run.sessionId)));
+      set(sessionCurrentRunIdAtom, (ids) => setMapKey(ids, run.sessionId, String(run.startedAt)));
     }
   });
 }

@@ -64,6 +64,8 @@ export class ActiveRun {
   #turn: SDKMessage[] = [];
   #preview: SDKAssistantMessage | undefined;
   #changedFiles: ChangedFile[] | undefined;
+  /** What was last told of the changed files. */
+  #fileRecord: SDKMessage | undefined;
   readonly #commands: string[] = [];
   #reply = "";
   /** The reply that was being written when another message joined the turn. It is saved before that message. */
@@ -84,9 +86,10 @@ export class ActiveRun {
     this.#persist = persist;
   }
 
-  /** The messages that are not saved yet, and the one that is being written. */
+  /** The messages that are not saved yet, the one that is being written, and the changed files. */
   liveMessages(): SDKMessage[] {
-    return this.#preview ? [...this.#unsaved, { ...this.#preview, _partial: true }] : [...this.#unsaved];
+    const live = this.#preview ? [...this.#unsaved, { ...this.#preview, _partial: true }] : [...this.#unsaved];
+    return this.#fileRecord ? [...live, this.#fileRecord] : live;
   }
 
   turnMessages(): readonly SDKMessage[] {
@@ -138,7 +141,8 @@ export class ActiveRun {
 
   /** The message that tells of the changed files. Each one replaces the run's earlier one. */
   recordFiles(files: ChangedFile[]): SDKMessage {
-    return { type: "system", subtype: "files_changed", uuid: `files-${this.startedAt}`, files };
+    this.#fileRecord = { type: "system", subtype: "files_changed", uuid: `files-${this.startedAt}`, files };
+    return this.#fileRecord;
   }
 
   /** Keeps the last such message, by which the results of the run can be found later. */
@@ -146,6 +150,7 @@ export class ActiveRun {
     const record = this.#changedFiles && this.recordFiles(this.#changedFiles);
     if (record) this.keep(record);
     this.#changedFiles = undefined;
+    this.#fileRecord = undefined;
     return record;
   }
 
