@@ -37,14 +37,15 @@ test.each([
   expect(startsWhenEnabled(task)).toBe(starts);
 });
 
-test.each<[Partial<AutomationRun>, string]>([
+test.each<[Partial<AutomationRun>, string, Partial<Automation>?]>([
   [{ status: "success" }, "已完成"],
   [{ status: "error" }, "失败"],
+  [{ status: "error" }, "失败", { workspaceId: undefined }],
   [{ status: "error", isExcused: true }, "已中断"],
-])("a task with a single run that ended with %j is %s", (run, status) => {
+])("a task with a single run that ended with %j is %s", (run, status, changes) => {
   const skipped = { runAt: 2, sessionId: "", status: "skipped" };
   // Older versions have stored that a failed one is completed, too.
   const task = { scheduleType: "once", channelId: "c", workspaceId: "w", prompt: "p", name: "n", completedAt: 1 };
   const runHistory = [skipped, { runAt: 1, sessionId: "s", ...run }];
-  expect(statusOf({ ...task, runCount: 1, runHistory } as Automation)).toBe(status);
+  expect(statusOf({ ...task, runCount: 1, runHistory, ...changes } as Automation)).toBe(status);
 });

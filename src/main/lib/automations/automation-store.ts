@@ -152,8 +152,8 @@ export function stateOf(automation: Automation): AutomationState {
   const hasFailed = scheduleType === "once" && runCount > 0 && last?.status === "error";
   // Older versions have stored that a failed one is completed, too.
   if (completedAt && !hasFailed) return "completed";
-  if (!isAutomationRunnable(automation)) return "incomplete";
   if (hasFailed) return last.isExcused ? "interrupted" : "failed";
+  if (!isAutomationRunnable(automation)) return "incomplete";
   return consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE ? "paused" : "failing";
 }
 
