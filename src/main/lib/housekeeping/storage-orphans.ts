@@ -33,7 +33,7 @@ export type Owners = ReadonlySet<string>;
 
 export class DamagedIndexError extends Error {
   constructor(path: string, cause?: unknown) {
-    super(`工作或项目索引已损坏，已跳过清理：${path}`, { cause });
+    super(`工作、问答或项目索引已损坏，已跳过清理：${path}`, { cause });
   }
 }
 

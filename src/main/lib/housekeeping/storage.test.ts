@@ -128,7 +128,7 @@ test.for<[string, string, () => void]>([
   ["was once set aside", "agent-workspaces.json.corrupt-1", () => fill(["agent-workspaces.json.corrupt-1"])],
 ])("nothing is an orphan while an index %s", async ([, name, damage]) => {
   damage();
-  const error = expect.stringContaining(`工作或项目索引已损坏，已跳过清理：${at(name)}`);
+  const error = expect.stringContaining(`工作、问答或项目索引已损坏，已跳过清理：${at(name)}`);
   const { categories, indexError } = await calculateStorageStats(store);
   expect([categories.some(({ hasOrphans }) => hasOrphans), indexError]).toEqual([false, error]);
   expect(await removeOrphans()).toEqual({ freedBytes: 0, deletedCount: 0, errors: [error] });

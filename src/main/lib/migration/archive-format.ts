@@ -6,6 +6,7 @@ import type { MigrationComponent, MigrationMode } from "@velmora/shared/types/mi
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { isMarked } from "../sessions/session-fields.ts";
+import { TEAM_AGENT_ASSOCIATION_KEYS } from "../sessions/team-association.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { isSessionFolder } from "../workspaces/workspace-paths.ts";
 
@@ -119,13 +120,7 @@ export async function readJsonRecord(path: string): Promise<Record<string, unkno
 
 // --- What may travel -------------------------------------------------------------------------------------------------
 
-const TEAM_KEYS = [
-  "tenantId",
-  "teamAgentId",
-  "configVersionId",
-  "teamAgentBindingRevision",
-  "teamAgentBindingReviewedAt",
-];
+const TEAM_KEYS = [...TEAM_AGENT_ASSOCIATION_KEYS, "teamAgentBindingReviewedAt"];
 
 const SESSION_ID_PATTERN = /^[A-Za-z0-9][\w-]{0,127}$/;
 /** Even a key without a value binds a session to a team's agent. */

@@ -61,7 +61,8 @@ interface LastSteps {
   changes?: Partial<AgentSessionMeta>;
 }
 
-const NO_MEMORY = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };
+/** A session without this begins anew, as if the agent had forgotten it. */
+export const NO_MEMORY = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };
 
 /** Changes the session's memory and its transcript. If the transcript can't be cut, the session keeps its old memory. */
 function changeBoth(

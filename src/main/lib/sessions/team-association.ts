@@ -3,7 +3,12 @@
 import { isVelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 
-const TEAM_AGENT_ASSOCIATION_KEYS = ["tenantId", "teamAgentId", "configVersionId", "teamAgentBindingRevision"] as const;
+export const TEAM_AGENT_ASSOCIATION_KEYS = [
+  "tenantId",
+  "teamAgentId",
+  "configVersionId",
+  "teamAgentBindingRevision",
+] as const;
 const TEAM_AGENT_LOCKED_UPDATE_KEYS = [
   "channelId",
   "modelId",

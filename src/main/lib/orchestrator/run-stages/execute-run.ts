@@ -3,15 +3,18 @@ import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
+import { FILE_TOOLS } from "../../adapters/messages/tool-display.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
+import { resolveToolPath } from "../../adapters/tools/tool-path.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { isUnattended } from "../../approvals/tool-policies.ts";
 import { collectChanges } from "../../files/changed-files.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQuery, CanUseTool } from "../../run/agent-adapter.ts";
 import { startWorkClock } from "../../run/work-clock.ts";
+import { NO_MEMORY } from "../../sessions/session-branches.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
-import { awayDisks } from "../../storage/away-disks.ts";
+import { awayDisks, DiskAwayError } from "../../storage/away-disks.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { type AssembledQuery, assembleQuery } from "../query/assemble-query.ts";
@@ -112,7 +115,8 @@ async function follow(
   context: FollowContext,
 ): Promise<QueryResult> {
   const { stop } = order.run;
-  const canUseTool = followCalls(createToolApproval(createApprovalContext(order, needs, runs, assembled)), order);
+  const approve = createToolApproval(createApprovalContext(order, needs, runs, assembled));
+  const canUseTool = followCalls(approve, order, assembled.hint.agentCwd);
   const query: AgentQuery = {
     ...assembled.query,
     ...createQueryReports(order, needs, runs),
@@ -134,11 +138,16 @@ async function follow(
 }
 
 /** Tells when a tool begins to work. When it has ended, its result says. */
-function followCalls(canUseTool: CanUseTool, { run }: RunOrder): CanUseTool {
+function followCalls(canUseTool: CanUseTool, { run }: RunOrder, cwd: string): CanUseTool {
   return async (name, input, options) => {
     await run.changes?.ready;
+    const { file_path = "", path = file_path } = input;
+    const places = FILE_TOOLS.includes(name) ? [resolveToolPath(String(path), cwd)] : [];
     // The approval, and tools that work in the core, may look there.
-    await awayDisks.ask(run.changes?.folders ?? []);
+    await awayDisks.ask([...(run.changes?.folders ?? []), ...places]);
+    // The agent's process would hang there. Then the run wouldn't end, and its record might stay locked after a stop.
+    const away = places.find(awayDisks.isAway);
+    if (away) return { behavior: "deny", message: new DiskAwayError(away).message };
     const deciding = canUseTool(name, input, options);
     const decision = await (run.clock?.leaveOut(deciding) ?? deciding);
     if (decision.behavior === "allow") run.changes?.callBegan(options.toolUseID, targetOf(name, input));
@@ -170,8 +179,7 @@ async function clearTheWay(
   if (!isSessionNotFoundError(String(error))) return undefined;
   console.warn(`[Agent 编排] 会话记忆已丢失，重新建立: sessionId=${sessionId}`);
   await abortInterruptedRun(sessionId, sessions);
-  const memory = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };
-  sessions.updateAgentSessionMeta(sessionId, memory);
+  sessions.updateAgentSessionMeta(sessionId, NO_MEMORY);
   return withoutMemory(assembled, order, needs);
 }
 
