@@ -41,6 +41,8 @@ const dayInWords = (text: string, kind: WordKind) =>
 const WEEK = "日一二三四五六";
 /** The names of the halves of a day in a Chinese Excel. */
 const HALVES = "上午/下午";
+/** A format can have parts for numbers below zero, for zero and for texts. */
+const PART_END = /;(?=(?:[^"]*"[^"]*")*[^"]*$)/;
 
 /** `daysTo1904` is for workbooks whose days begin then. */
 export function numberText(value: Scalar, code: string, daysTo1904 = 0): string {
@@ -50,8 +52,9 @@ export function numberText(value: Scalar, code: string, daysTo1904 = 0): string 
   if (code === "") return "";
   // The library takes the minutes of times below zero from a whole hour: -0:15 would be "-0:45".
   if (typeof figure === "number" && figure < 0 && /\[[hms]+\]/i.test(code)) {
-    const [above = "", below] = code.split(";");
-    return below === undefined ? `-${numberText(-figure, above)}` : numberText(-figure, below);
+    const [above = "", below = "@"] = code.split(PART_END);
+    // Such a part is for texts.
+    return below.includes("@") ? `-${numberText(-figure, above)}` : numberText(-figure, below);
   }
   const kind = Number(/\[DBNum([12])\]/i.exec(code)?.[1]) as WordKind;
   const plain = code
