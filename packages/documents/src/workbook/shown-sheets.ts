@@ -2,6 +2,7 @@
 // Only formulas that nobody has calculated yet need the whole workbook.
 import { joinLines } from "../lines.ts";
 import type { OfficePackage } from "../office-package.ts";
+import { LAST_COLUMN } from "./addresses.ts";
 import { hasResult, readValue, shownText } from "./cell-value.ts";
 import { type Cell, type Row, RowReader } from "./cells.ts";
 import { formatCodeOf } from "./formats.ts";
@@ -26,8 +27,6 @@ export interface ShownRow {
   /** The index is the number of the column, from 0 on. */
   texts: string[];
 }
-
-const LAST_COLUMN = 16_384;
 
 export async function readSheets(book: OfficePackage): Promise<ShownSheet[]> {
   const main = (await book.relations("")).find(({ kind }) => kind === "officeDocument")?.target ?? "xl/workbook.xml";

@@ -1,6 +1,6 @@
 // Inserts a column into a report, for one more month or kind of cost beside the others. It gets their formulas and looks;
 // sums along the rows, and charts with a series for each column, include it.
-import { columnName, columnNumber } from "@velmora/documents/workbook/addresses.ts";
+import { columnName, columnNumber, LAST_COLUMN } from "@velmora/documents/workbook/addresses.ts";
 import { changeAreas, shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
@@ -33,9 +33,12 @@ export function insertColumn(
     if (changed !== place.text) place.write(changed);
   }
   moveFrame(workbook, sheet, { kind: "columns", from, count: 1, move });
-  for (const entry of childElements(child(sheet.root, "x:cols")))
-    for (const end of ["min", "max"])
-      if (Number(attribute(entry, end)) >= from) setAttribute(entry, end, Number(attribute(entry, end)) + 1);
+  for (const entry of childElements(child(sheet.root, "x:cols"))) {
+    const [first = 0, last = 0] = ["min", "max"].map((end) => moveColumn(Number(attribute(entry, end)), from));
+    setAttribute(entry, "min", first);
+    setAttribute(entry, "max", Math.min(last, LAST_COLUMN));
+    if (first > LAST_COLUMN) remove(entry);
+  }
   sheet.setWidth(from, sheet.width(model));
   for (const [row, { cells, attributes }] of sheet.rows) {
     const all = [...cells];
@@ -53,9 +56,11 @@ export function insertColumn(
   addSeries(workbook, sheet, like);
 }
 
+const moveColumn = (column: number, from: number) => (column < from ? column : column + 1);
+
 /** Areas that end with the column before the new one, and begin further left, include it. */
 function moveColumns(areas: string, from: number): string {
-  const moved = (letters: string) => columnName(columnNumber(letters) + Number(columnNumber(letters) >= from));
+  const moved = (letters: string) => columnName(Math.min(moveColumn(columnNumber(letters), from), LAST_COLUMN));
   return areas.replace(
     /([A-Z]+)(\$?\d*)(?:(:\$?)([A-Z]+))?/gi,
     (_, left: string, row: string, colon = "", right?: string) => {

@@ -1,5 +1,5 @@
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { descendants } from "@velmora/documents/xml.ts";
+import { attribute, create, descendants, insert } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { blankWorkbook } from "./blank.ts";
@@ -127,6 +127,21 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
   ],
 ])("a report gets new groups: %s", (_, made, operations, expected) => {
   expect(change([made], ...operations).report).toEqual(expected);
+});
+
+test("what reaches to the last column of a report still ends there beside a new month", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const count = "COUNT(报表!B1:XFD1)";
+  changeWorkbook(workbook, [
+    sheet("订单", ORDERS),
+    summary({ by: ["客户"], across: "日期:月" }),
+    sheet("另表", [["月数"], [`=${count}`]]),
+  ]);
+  const widths = workbook.sheet("报表").framePart("cols");
+  insert(widths, create(widths, "x:col", { min: 6, max: 16_384, width: 9 }));
+  changeWorkbook(workbook, [APRIL]);
+  expect(attribute(descendants(widths, "x:col").at(-1), "max")).toBe("16384");
+  expect(workbook.sheet("另表").cell(2, 1)?.formula).toBe(count);
 });
 
 const ofCustomer = (row: number) => `=SUMIFS(订单!$D$2:$D$4,订单!$B$2:$B$4,A${row})`;

@@ -1,7 +1,7 @@
 // Works out formulas. Each cell, range and condition is looked at once, however many formulas ask for it.
 import { createHash } from "node:crypto";
 import { parse, tokenize } from "@cj-tech-master/excelts/formula";
-import { cellName, readArea } from "../addresses.ts";
+import { cellName, LAST_COLUMN, readArea } from "../addresses.ts";
 import { hasResult } from "../cell-value.ts";
 import type { Cell } from "../cells.ts";
 import { withBothBrackets } from "../column-names.ts";
@@ -15,7 +15,6 @@ import { FAULT, Grid, type Scalar, Unsupported } from "./values.ts";
 
 /** The largest number of cells that are kept, which takes about 80 MB. */
 const MOST_KEPT = 10_000_000;
-const LAST_COLUMN = 16_384;
 /** Formulas that wait for one another at the same time. The stack has room for some more. */
 const DEEPEST = 100;
 

@@ -1,5 +1,5 @@
 // What the parts of a formula mean: its values, ranges, names, operators and functions.
-import { columnNumber, isInside } from "../addresses.ts";
+import { columnNumber, isInside, LAST_COLUMN, LAST_ROW } from "../addresses.ts";
 import { columnKey } from "../column-names.ts";
 import { CellError } from "../values.ts";
 import type { Book, NamedTable, Place } from "./book.ts";
@@ -28,9 +28,6 @@ const KIND = {
   missing: 16,
   union: 17,
 } as const;
-
-const LAST_ROW = 1_048_576;
-const LAST_COLUMN = 16_384;
 
 const CAREFUL = Object.fromEntries(Object.entries(OPERATORS).map(([sign, rule]) => [sign, carefulPair(rule)]));
 
