@@ -3,9 +3,7 @@ import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
-import { FILE_TOOLS } from "../../adapters/messages/tool-display.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
-import { resolveToolPath } from "../../adapters/tools/tool-path.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { isUnattended } from "../../approvals/tool-policies.ts";
 import { collectChanges } from "../../files/changed-files.ts";
@@ -14,7 +12,7 @@ import type { AgentQuery, CanUseTool } from "../../run/agent-adapter.ts";
 import { startWorkClock } from "../../run/work-clock.ts";
 import { NO_MEMORY } from "../../sessions/session-branches.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
-import { awayDisks, DiskAwayError } from "../../storage/away-disks.ts";
+import { awayDisks } from "../../storage/away-disks.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { type AssembledQuery, assembleQuery } from "../query/assemble-query.ts";
@@ -115,8 +113,7 @@ async function follow(
   context: FollowContext,
 ): Promise<QueryResult> {
   const { stop } = order.run;
-  const approve = createToolApproval(createApprovalContext(order, needs, runs, assembled));
-  const canUseTool = followCalls(approve, order, assembled.hint.agentCwd);
+  const canUseTool = followCalls(createToolApproval(createApprovalContext(order, needs, runs, assembled)), order);
   const query: AgentQuery = {
     ...assembled.query,
     ...createQueryReports(order, needs, runs),
@@ -138,16 +135,11 @@ async function follow(
 }
 
 /** Tells when a tool begins to work. When it has ended, its result says. */
-function followCalls(canUseTool: CanUseTool, { run }: RunOrder, cwd: string): CanUseTool {
+function followCalls(canUseTool: CanUseTool, { run }: RunOrder): CanUseTool {
   return async (name, input, options) => {
     await run.changes?.ready;
-    const { file_path = "", path = file_path } = input;
-    const places = FILE_TOOLS.includes(name) ? [resolveToolPath(String(path), cwd)] : [];
     // The approval, and tools that work in the core, may look there.
-    await awayDisks.ask([...(run.changes?.folders ?? []), ...places]);
-    // The agent's process would hang there. Then the run wouldn't end, and its record might stay locked after a stop.
-    const away = places.find(awayDisks.isAway);
-    if (away) return { behavior: "deny", message: new DiskAwayError(away).message };
+    await awayDisks.ask(run.changes?.folders ?? []);
     const deciding = canUseTool(name, input, options);
     const decision = await (run.clock?.leaveOut(deciding) ?? deciding);
     if (decision.behavior === "allow") run.changes?.callBegan(options.toolUseID, targetOf(name, input));
