@@ -10,28 +10,48 @@ export interface Amount {
   linkCount: number;
   article: number;
   hasFile: boolean;
+  /** Whether it lists things with words before a link, such as "2 勺" before an ingredient. No menu does. */
+  hasItems: boolean;
 }
 
 const LONG_LINK = 20;
 /** The name of a document that can be downloaded. */
 export const FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|ofd|zip|rar|7z|csv|txt|odt|ods)(?:$|[?#\s)）])/i;
 
-const nothing = (): Amount => ({ text: 0, links: 0, longLinks: 0, linkCount: 0, article: 0, hasFile: false });
+const nothing = (): Amount => ({
+  text: 0,
+  links: 0,
+  longLinks: 0,
+  linkCount: 0,
+  article: 0,
+  hasFile: false,
+  hasItems: false,
+});
+
+const isLink = ({ name }: PageElement) => name === "a" || name === "button";
 
 /** Measures all elements within this one. */
 export function measure(element: PageElement, isInLink = false): void {
-  const isLink = !isInLink && /^(?:a|button)$/.test(element.name);
-  for (const part of element.parts) if (isElement(part)) measure(part, isInLink || isLink);
+  const isOuterLink = !isInLink && isLink(element);
+  for (const part of element.parts) if (isElement(part)) measure(part, isInLink || isOuterLink);
   const amount = amountOf(element.parts);
   if (element.isArticle) amount.article += amountOf(element.parts.filter((part) => !isElement(part))).text;
-  if (isLink && amount.text > 0) {
+  if (isOuterLink && amount.text > 0) {
     amount.links = amount.text;
     amount.longLinks = amount.text >= LONG_LINK ? amount.text : 0;
     amount.linkCount = 1;
     const { address = "", attributes } = element;
     amount.hasFile = attributes.download !== undefined || FILE.test(address) || FILE.test(textOf(element));
   }
+  if (element.name === "li" && amount.linkCount > 0 && beginsWithWords(element)) amount.hasItems = true;
   element.amount = amount;
+}
+
+function beginsWithWords(element: PageElement): boolean {
+  const first = element.parts.find((part) => (isElement(part) ? part.amount!.text > 0 : part.trim()));
+  if (!isElement(first)) return /[\p{L}\p{N}]/u.test(first ?? "");
+  const isTitle = first.place === "block" && first.amount!.linkCount === 0;
+  return !isLink(first) && !isTitle && beginsWithWords(first);
 }
 
 /** Of parts that have been measured. */
@@ -45,6 +65,7 @@ export function amountOf(parts: readonly PagePart[]): Amount {
     const { amount = nothing() } = part;
     for (const key of ["text", "links", "longLinks", "linkCount", "article"] as const) sum[key] += amount[key];
     sum.hasFile ||= amount.hasFile;
+    sum.hasItems ||= amount.hasItems;
   }
   return sum;
 }

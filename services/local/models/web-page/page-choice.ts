@@ -141,8 +141,8 @@ function takeAsides(root: PageElement): PagePart[] {
     hasBegun ||= element.isArticle;
     element.parts = element.parts.filter((part) => {
       if (!isElement(part) || isChoice(part)) return true;
-      const { article, text, links, linkCount, hasFile } = part.amount!;
-      const isList = !hasBegun && !hasFile && linkCount > 2 && links > text / 2;
+      const { article, text, links, linkCount, hasFile, hasItems } = part.amount!;
+      const isList = !hasBegun && !hasFile && !hasItems && linkCount > 2 && links > text / 2;
       const isAside = article === 0 && (part.name === "aside" || ASIDE.test(signsOf(part)) || isList);
       if (isAside) taken.push(part);
       else take(part);

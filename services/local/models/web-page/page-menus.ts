@@ -70,6 +70,7 @@ function isMenu(parts: readonly PagePart[], signs: string): boolean {
   return hasShortLinks(amount, isNamed) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
 }
 
-function hasShortLinks({ text, links, longLinks, linkCount }: Amount, isNamed: boolean): boolean {
+function hasShortLinks({ text, links, longLinks, linkCount, hasItems }: Amount, isNamed: boolean): boolean {
+  if (hasItems && !isNamed) return false;
   return linkCount >= (isNamed ? 1 : 3) && links >= text * 0.7 && longLinks < links * (isNamed ? 0.6 : 0.3);
 }

@@ -12,22 +12,29 @@ interface Step {
 interface Rule {
   steps: Step[];
   style: string;
+  /** Rules with more count more than others. Of two with the same, the later one counts. */
+  weight: number;
+  place: number;
 }
 
 const LONGEST_SHEETS = 500_000;
 /** For elements of one name or class. */
 const MOST_RULES = 100;
 /** Blocks that hold other rules, such as those for printing or for narrow screens. */
-const NESTED = /@[^{};]*\{(?:[^{}]*\{[^{}]*\})*[^{}]*\}/g;
+const NESTED = /@([^{};]*)\{((?:[^{}]*\{[^{}]*\})*[^{}]*)\}/g;
+/** In pixels. */
+const WINDOW_WIDTH = 1280;
+const FONT_SIZE = 16;
 const USEFUL = /(?:^|[;\s])(?:display|visibility|white-space|float|margin(?:-left|-right)?)\s*:/i;
 
 /** Returns all that the sheets say about an element, the most important last. */
 export function readSheets(sheets: string): (element: PageElement) => string {
   const byKey = new Map<string, Rule[]>();
+  let place = 0;
   const plain = sheets
     .slice(0, LONGEST_SHEETS)
     .replace(/\/\*[\s\S]*?\*\//g, "")
-    .replace(NESTED, "");
+    .replace(NESTED, (_, condition: string, rules: string) => (holds(condition) ? rules : ""));
   for (const [, selectors = "", style = ""] of plain.matchAll(/([^{}]+)\{([^{}]*)\}/g)) {
     if (!USEFUL.test(style)) continue;
     for (const selector of selectors.split(",")) {
@@ -36,7 +43,7 @@ export function readSheets(sheets: string): (element: PageElement) => string {
       if (!steps || !last) continue;
       const key = last.id ? `#${last.id}` : last.classes[0] ? `.${last.classes[0]}` : last.name;
       const rules = byKey.get(key) ?? [];
-      if (rules.length < MOST_RULES) rules.push({ steps, style });
+      if (rules.length < MOST_RULES) rules.push({ steps, style, weight: weightOf(steps, style), place: place++ });
       byKey.set(key, rules);
     }
   }
@@ -47,9 +54,28 @@ export function readSheets(sheets: string): (element: PageElement) => string {
     return keys
       .flatMap((key) => byKey.get(key) ?? [])
       .filter(({ steps }) => matches(element, steps))
+      .sort((a, b) => a.weight - b.weight || a.place - b.place)
       .map(({ style }) => style)
       .join(";");
   };
+}
+
+const weightOf = (steps: readonly Step[], style: string) =>
+  steps.reduce(
+    (sum, { id, classes, name }) => sum + (id ? 10_000 : 0) + classes.length * 100 + (name ? 1 : 0),
+    /!\s*important/i.test(style) ? 1_000_000 : 0,
+  );
+
+/** Whether rules such as those of "@media screen and (min-width: 768px)" count in a window on a computer. */
+function holds(condition: string): boolean {
+  const queries = /^media\b(.*)/is.exec(condition)?.[1]?.split(",") ?? [];
+  return queries.some((query) => {
+    const others = query.replace(/\((min|max)-width\s*:\s*([\d.]+)(px|r?em)\s*\)/gi, (fitting, limit, size, unit) => {
+      const width = Number(size) * (unit === "px" ? 1 : FONT_SIZE);
+      return (limit === "min" ? width <= WINDOW_WIDTH : width >= WINDOW_WIDTH) ? "" : fitting;
+    });
+    return /^(?:\s|\b(?:only|screen|all|and)\b)*$/i.test(others);
+  });
 }
 
 /** Undefined if it has conditions that can't be told here, such as ":hover". */

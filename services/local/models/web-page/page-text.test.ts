@@ -74,6 +74,26 @@ test("the colours of a shop's goods are no menu", () => {
   expect(page.startsWith(`# 水管\n\n颜色\n\n- 黑色\n- 白色\n- 灰色\n\n${text}`)).toBe(true);
 });
 
+test("a list whose items begin with an amount is no menu", () => {
+  const items = ["2 勺 [酱油]", "1 根 [大葱]", "[盐]"].map(
+    (item) => `<li>${item.replace("[", '<a href="/x">').replace("]", "</a>")}</li>`,
+  );
+  const page = read(`<h1>烧鱼</h1><div id="content">${body}</div><div><ul>${items.join("")}</ul></div>`);
+  expect(page).toContain("- 2 勺 [酱油](https://site.test/x)\n- 1 根 [大葱](https://site.test/x)\n- [盐]");
+});
+
+test.each([
+  [".a { display: none } @media (min-width: 48em) { .a { display: block } }", true],
+  [".a { display: none } div .b { display: block }", true],
+  [".a { display: block } @media print, (max-width: 700px) { .a { display: none } }", true],
+  [".a { display: none !important } div .b { display: block }", false],
+  [".b { display: block } .a { display: none }", false],
+])("what the sheet %s says for a window on a computer counts", (sheet, isShown) => {
+  const others =
+    '<style media="print">.a { display: none }</style><noscript><style>.a { display: none }</style></noscript>';
+  expect(read(`<style>${sheet}</style>${others}<div><p class="a b">正文</p></div>`)).toBe(isShown ? "正文" : "");
+});
+
 test("joined cells keep their columns, also under a title, and a table that arranges the page is none", () => {
   const page =
     read(`<table><tr><td colspan="99">收费表</td></tr><tr><td rowspan="2">水费<td>居民<td>3元</tr><tr><td>单位<td>5元|吨</tr></table>

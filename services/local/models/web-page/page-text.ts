@@ -19,7 +19,7 @@ export function readPageText({ html, url }: WebPage): string {
   const base = URL.parse(document.querySelector("base[href]")?.getAttribute("href") ?? "", url)?.href ?? url;
   const hints = readHints(document);
   const sheets = Array.from(
-    document.querySelectorAll("style"),
+    document.querySelectorAll(":not(noscript) > style:not([media*='print'])"),
     (sheet) => (sheet as unknown as PageNode).textContent,
   ).join("\n");
   for (const element of document.querySelectorAll(
