@@ -3,6 +3,7 @@
 import { find, read } from "cfb";
 import type { CellEdge } from "./edged-rows.ts";
 import { type ListedParagraph, numberParagraphs, readOldLists } from "./old-word-lists.ts";
+import { Problem } from "./problem.ts";
 import { isSymbolFont, symbolText } from "./word/signs.ts";
 
 /** The places in the header with the length of each text. The texts follow each other in this order. */
@@ -26,6 +27,9 @@ const LOOK = {
 /** The formatting of a paragraph can be too long for its table. It is then stored in `data`. */
 const ELSEWHERE = [0x6645, 0x6646];
 const PAGE = 512;
+
+/** The first version of the format that is known here. */
+const WORD_97 = 193;
 
 type Story = keyof typeof LENGTHS;
 
@@ -55,8 +59,11 @@ export interface OldWordFile {
 
 export function openOldWord(bytes: Uint8Array): OldWordFile {
   const container = read(Buffer.from(bytes), { type: "buffer" });
-  const stream = (name: string) => Buffer.from((find(container, name)?.content ?? []) as Uint8Array);
+  // Without the slash, this could be the stream of a document that is embedded in this one.
+  const stream = (name: string) => Buffer.from((find(container, `/${name}`)?.content ?? []) as Uint8Array);
   const header = stream("WordDocument");
+  if (header.readUInt16LE(2) < WORD_97)
+    throw new Problem("这是 Word 95 或更早的格式，读不了。请用户在 Word 或 WPS 里打开，另存为 .docx 后重试。");
   const flags = header.readUInt16LE(0x0a);
   const table = stream(flags & 0x0200 ? "1Table" : "0Table");
   const data = stream("Data");

@@ -1,3 +1,4 @@
+import { read, utils, write } from "cfb";
 import { expect, test } from "vitest";
 import { type OldLevel, oldWordOf } from "../../../src/main/lib/files/test-documents.ts";
 import { oldWordText } from "./old-word.ts";
@@ -98,4 +99,21 @@ test("ticks are signs of their own fonts", () => {
   const [symbol, inFont] = [words(0x6a09, 1, 0xf052), words(0x4a4f, 1)];
   const file = oldWordOf("(是£否\r", { characters: [[1, symbol], [1], [1, inFont], [2]] }, { lists: [[0x112, fonts]] });
   expect(oldWordText(file)).toBe("☑是☐否");
+});
+
+test("a document is read that has another one in it, or names places that don't exist", () => {
+  const outer = read(oldWordOf("合同\r"), { type: "buffer" });
+  utils.cfb_add(outer, "/ObjectPool/_1/WordDocument", Buffer.alloc(600));
+  expect(oldWordText(write(outer, { type: "buffer" }) as Buffer)).toBe("合同");
+  const lengths: [number, number][] = [
+    [0x54, 2],
+    [0x64, 9],
+  ];
+  const heads = Buffer.from(Uint32Array.of(0, 0, 0, 0, 0, 0, 0, 2, 0xffffffff, 0xffffffff).buffer);
+  const file = oldWordOf(`合同\r眉\r${"框".repeat(9)}`, {}, { lengths, lists: [[0xf2, heads]] });
+  expect(oldWordText(file)).toBe("合同\n\n页眉：眉");
+});
+
+test("a document of Word 95 isn't taken for an empty one", () => {
+  expect(() => oldWordText(oldWordOf("合同\r", {}, { version: 104 }))).toThrow("Word 95");
 });

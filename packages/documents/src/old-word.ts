@@ -29,6 +29,7 @@ export function oldWordText(bytes: Uint8Array): string {
   try {
     file = openOldWord(bytes);
   } catch (cause) {
+    if (cause instanceof Problem) throw cause;
     throw new Problem("文件已损坏，或不是 Word 文件。请用户重新打开并另存为 .docx，再重试。", { cause });
   }
   if (file.isLocked) throw new Problem("文件有打开密码。请用户在 Word 或 WPS 里去掉密码，另存为 .docx 后重试。");
@@ -61,7 +62,8 @@ function readParts(
   const [start, end] = file.stories[story];
   return entries.map(({ place }, index) => {
     const next = entries[index + 1];
-    return inOneLine(file, [start + place, next ? start + next.place : end], marks);
+    // Some programs write places that don't exist.
+    return inOneLine(file, [start + place, Math.min(next ? start + next.place : end, end)], marks);
   });
 }
 
@@ -115,7 +117,7 @@ function readStory(file: OldWordFile, [start, end]: [number, number], marks: Rea
   const endTable = () => {
     if (rows.length > 0) found.push(showEdgedRows(rows.splice(0)).join("\n"));
   };
-  for (let place = start; place < end; place++) {
+  for (let place = start; place < Math.min(end, file.text.length); place++) {
     const sign = file.text[place]!;
     text += file.numbers.get(place) ?? "";
     if (file.deleted.has(place)) continue;

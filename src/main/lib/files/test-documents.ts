@@ -127,7 +127,12 @@ export function oldWordOf(
   text: string,
   looks: { characters?: OldLook[]; paragraphs?: OldLook[]; levels?: OldLevel[] } = {},
   /** The lengths of texts behind the body, and lists. Their places in the header come first. */
-  more: { lengths?: [at: number, length: number][]; lists?: [at: number, list: Buffer][]; data?: Buffer } = {},
+  more: {
+    lengths?: [at: number, length: number][];
+    lists?: [at: number, list: Buffer][];
+    data?: Buffer;
+    version?: number;
+  } = {},
 ): Buffer {
   const START = 0x400;
   const content = Buffer.concat([Buffer.alloc(START), Buffer.from(text, "utf16le")]);
@@ -141,6 +146,7 @@ export function oldWordOf(
     Buffer.from(Uint32Array.of(START, main.length, main.length / 512 + index).buffer),
   );
   main.writeUInt16LE(0xa5ec, 0);
+  main.writeUInt16LE(more.version ?? 193, 2);
   main.writeUInt16LE(0x1200, 0x0a);
   const { lengths = [], lists: others = [] } = more;
   main.writeUInt32LE(text.length - lengths.reduce((sum, [, length]) => sum + length, 0), 0x4c);
