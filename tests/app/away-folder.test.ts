@@ -44,9 +44,15 @@ test("a share that doesn't answer holds no other work, loses nothing, and is use
   const bringBack = silence(share)!;
   onTestFinished(bringBack);
   const command = `echo ${join(share, "out/result.txt")}`;
-  await ask("再来", { tools: [{ name: "bash", args: { command } }] }, { text: "第三个回答 result.txt" });
+  const tools = [
+    { name: "read", args: { path: file } },
+    { name: "bash", args: { command } },
+  ];
+  await ask("再来", { tools }, { text: "第三个回答 result.txt" });
   await lin.message("assistant", "第三个回答").waitFor();
-  expect(await app.service.toldToModel()).toContain(`<unreachable_attachment>${file}</unreachable_attachment>`);
+  const told = await app.service.toldToModel();
+  expect(told).toContain(`<unreachable_attachment>${file}</unreachable_attachment>`);
+  expect(told).toContain(`暂时连不上这个文件夹：${file}`);
   await lin.sees("工作当前未运行", "本机的工作");
   await lin.button("工作当前未运行 共享里的工作").click();
   await ask("在吗");

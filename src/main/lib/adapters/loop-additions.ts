@@ -12,6 +12,7 @@ import { ProjectInstructionScopeController } from "./context/instruction-scope.t
 import { contentCompactionExtension } from "./context/write-compaction.ts";
 import { withContentProtection } from "./requests/content-protection.ts";
 import { type MediaStreamContext, withMediaLinks } from "./requests/media-stream.ts";
+import { awayFilesExtension } from "./tools/away-files.ts";
 import { unknownToolExtension } from "./tools/unknown-tool.ts";
 
 export interface LoopAdditions {
@@ -48,6 +49,7 @@ export function createLoopAdditions(context: LoopAdditionsContext): LoopAddition
     extensionFactories: [
       screenshotExtension,
       unknownToolExtension,
+      awayFilesExtension(cwd),
       ...(policy ? [contentCompactionExtension(roots)] : []),
       ...(scope ? [scope.createExtension()] : []),
     ],

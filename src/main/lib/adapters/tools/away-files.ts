@@ -1,0 +1,21 @@
+// Refuses a call that would look at a disk or share that doesn't answer. The agent's process would hang there: the run
+// wouldn't end, and after a stop its record might stay locked.
+import type { ExtensionFactory } from "../../agent-loop/agent-loop.ts";
+import { awayDisks, DiskAwayError } from "../../storage/away-disks.ts";
+import { resolveToolPath } from "./tool-path.ts";
+
+/** Those of the agent loop itself. Without a path, they work in the working folder. */
+const FILE_TOOLS = ["read", "write", "edit", "bash", "grep", "find", "ls"];
+
+/** Must come before whatever else looks at the place of a call. */
+export const awayFilesExtension =
+  (cwd: string): ExtensionFactory =>
+  (api) => {
+    api.on("tool_call", async ({ toolName, input }) => {
+      if (!FILE_TOOLS.includes(toolName)) return undefined;
+      const { path = "" } = input as { path?: unknown };
+      const place = resolveToolPath(String(path), cwd);
+      await awayDisks.ask([place]);
+      return awayDisks.isAway(place) ? { block: true, reason: new DiskAwayError(place).message } : undefined;
+    });
+  };
