@@ -8,6 +8,7 @@ const MOST_VALUES = 12;
 
 /** What both ways of opening a file have in common. */
 interface Source {
+  has(part: string): boolean;
   relations(part: string): Relation[] | Promise<Relation[]>;
   xml(part: string): Document | Promise<Document>;
 }
@@ -20,7 +21,9 @@ interface Relation {
 /** `part` is the sheet's. */
 export async function readNotes(source: Source, part: string): Promise<string[]> {
   const notes: string[] = [];
-  const relations = await source.relations(part);
+  // Some programs name parts that they don't write.
+  const partsOf = async (holder: string) => (await source.relations(holder)).filter(({ target }) => source.has(target));
+  const relations = await partsOf(part);
   const hasThreads = relations.some(({ kind }) => kind === "threadedComment");
   for (const { kind, target } of relations) {
     // Newer comments are also in the older list, but with a note about new versions of Excel.
@@ -29,7 +32,7 @@ export async function readNotes(source: Source, part: string): Promise<string[]>
         notes.push(`批注 ${(text.parentNode as Element).getAttribute("ref")}：${joinLines(wordsOf(text))}`);
     if (kind !== "drawing") continue;
     for (const box of named(await source.xml(target), "txBody")) notes.push(joinLines(paragraphsOf(box)));
-    for (const inside of await source.relations(target))
+    for (const inside of await partsOf(target))
       if (inside.kind === "chart")
         notes.push(`图表：${joinLines(chartText((await source.xml(inside.target)).documentElement!, MOST_VALUES))}`);
   }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { workbookParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
+import { relations, workbookParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
 import { isDateFormat } from "./formats.ts";
 import { workbookText } from "./text.ts";
 
@@ -53,6 +53,12 @@ test("what is printed above and below the pages comes after the rows, without it
   expect(await workbookText(zipOf({ ...parts, [sheet]: content }))).toBe(
     "## 表1\n3\n页眉：内部 / 机密&急件\n页脚：第 1 页",
   );
+});
+
+test("a workbook is read that names a drawing which isn't there", async () => {
+  const parts = workbookParts(["<row><c><v>3</v></c></row>"]);
+  const missing = { "xl/worksheets/_rels/0.xml.rels": relations(["drawing", "../drawings/1.xml"]) };
+  expect(await workbookText(zipOf({ ...parts, ...missing }))).toBe("## 表1\n3");
 });
 
 test("formulas are named after the rows, once for each column that they fill", async () => {
