@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
-import { attribute, child, create, descendants, insert } from "@velmora/documents/xml.ts";
+import { attribute, child, create, descendants, insert, remove } from "@velmora/documents/xml.ts";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
@@ -114,6 +114,26 @@ test("new text keeps the levels and formatting, and a new picture keeps its prop
     entry.getAttribute("cx"),
   );
   expect(Number(size!.getAttribute("cy")) / Number(size!.getAttribute("cx"))).toBeCloseTo(3, 1);
+});
+
+test("a new text in place of the date stays, and the number of the page goes on counting", () => {
+  const opened = openDeck(deck);
+  const [{ part }] = opened.slides as [{ part: string }];
+  const [date, number] = opened.slides[0]!.shapes.map(({ element }) => descendants(element, "a:p")[0]!);
+  for (const [paragraph, type, text] of [
+    [date!, "datetime1", "12/29/26"],
+    [number!, "slidenum", "1"],
+  ] as const) {
+    for (const run of descendants(paragraph, "a:r")) remove(run);
+    insert(paragraph, create(paragraph, "a:fld", { id: "{1}", type }, create(paragraph, "a:t", {}, text)));
+  }
+  changeDeck(opened, [
+    { op: "text", slide: 1, shape: 1, with: "2026年10月" },
+    { op: "text", slide: 1, shape: 2, with: "1" },
+  ]);
+  const fields = descendants(opened.file.xml(part), "a:fld").map((field) => attribute(field, "type"));
+  expect(fields).toEqual(["slidenum"]);
+  expect(readDeck(opened, "a.pptx")).toContain("2026年10月");
 });
 
 test("a paragraph on a new level is indented further", () => {

@@ -164,7 +164,15 @@ export function setParagraphText(paragraph: Element, kind: Kind, text: string): 
   }
   for (const node of childElements(paragraph, "a:br")) remove(node);
   for (const node of descendants(run, `${kind}:t`)) if (node !== main) remove(node);
+  if (isElement(run, "a:fld") && main.textContent !== text) leaveField(run);
   setText(main, text);
+}
+
+/** In a field, PowerPoint would show today's date or the number of the page in place of a new text. */
+function leaveField(field: Element): void {
+  const parts = childElements(field).filter((part) => !isElement(part, "a:pPr"));
+  insertAfter(create(field, "a:r", {}, ...parts), field);
+  remove(field);
 }
 
 /** Without the words that stand out in bold or as links, unless little else is there: a new text has no such words yet. */
