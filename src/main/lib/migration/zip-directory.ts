@@ -12,12 +12,14 @@ import {
   ZIP64_UINT16_MAX,
   ZIP64_UINT32_MAX,
 } from "./zip-format.ts";
+import { fromDosDateTime } from "./zip-records.ts";
 
 export interface ZipEntry {
   /** Its parts are separated by "/". */
   entryName: string;
   rawNameBuf: Buffer;
   isDirectory: boolean;
+  modifiedAt: Date;
   compressionMethod: number;
   compressedSize: number;
   uncompressedSize: number;
@@ -171,6 +173,7 @@ function readEntry(reader: BufferedFdReader): ZipEntry {
     entryName,
     rawNameBuf,
     isDirectory: entryName.endsWith("/"),
+    modifiedAt: fromDosDateTime({ dosTime: header.readUInt16LE(12), dosDate: header.readUInt16LE(14) }),
     compressionMethod: header.readUInt16LE(10),
     crc32: header.readUInt32LE(16),
     generalPurposeBitFlag,

@@ -1,7 +1,7 @@
 // Unpacks a ZIP archive from an unknown source. All names, methods and sizes are checked before the first file is
 // written. Nothing is written outside the target folder, and files whose size or checksum is wrong don't stay. It runs in a
 // thread of its own and mostly without promises, which would take longer than the small files themselves.
-import { lstatSync, mkdirSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { open, writeFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -56,9 +56,12 @@ export async function extractZipArchive(
     const dataOffset = locateData(file.fd, entry, directoryOffset);
     const destination = resolve(target, name);
     ensureSafeDirectory(dirname(destination));
-    if (isSmall(entry) && writeNewFile(destination, readWhole(file.fd, entry, dataOffset))) continue;
-    if (isLink(destination)) throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
-    await writeWhole(destination, (temporary) => writeEntry(readData(file.fd, entry, dataOffset), entry, temporary));
+    if (!isSmall(entry) || !writeNewFile(destination, readWhole(file.fd, entry, dataOffset))) {
+      if (isLink(destination)) throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
+      await writeWhole(destination, (temporary) => writeEntry(readData(file.fd, entry, dataOffset), entry, temporary));
+    }
+    // Or a message would say that its attachments were changed after it was sent.
+    utimesSync(destination, entry.modifiedAt, entry.modifiedAt);
   }
   return leftOut;
 }

@@ -39,6 +39,11 @@ export function toDosDateTime(time: Date): Pick<WrittenEntry, "dosTime" | "dosDa
   };
 }
 
+export function fromDosDateTime({ dosTime, dosDate }: Pick<WrittenEntry, "dosTime" | "dosDate">): Date {
+  const [year, month, day] = [1980 + (dosDate >> 9), ((dosDate >> 5) & 15) - 1, dosDate & 31];
+  return new Date(year, month, day, dosTime >> 11, (dosTime >> 5) & 63, (dosTime & 31) << 1);
+}
+
 export function localHeader(entry: WrittenEntry, isZip64 = false): Buffer {
   const extra = zip64Extra(isZip64 ? [0, 0] : []);
   const header = pack([4, LFH_SIGNATURE], [2, isZip64 ? ZIP64_VERSION : VERSION], ...sharedFields(entry, extra));

@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { open } from "node:fs/promises";
@@ -60,6 +61,8 @@ describe("writing", () => {
     ["32-bit", undefined],
     ["ZIP64", 1],
   ] as const)("others read what is streamed in the %s form", async ([, threshold]) => {
+    const changedAt = new Date(2024, 1, 29, 23, 59, 58);
+    for (const name of ["a.txt", "long.md"]) utimesSync(at(`source/${name}`), changedAt, changedAt);
     const writer = new StreamingZipWriter(at("new/out.zip"), threshold);
     await writer.addBuffer("\\first\\note.json", Buffer.from("[1, 1, 1, 1, 1, 1, 1, 1, 1]"));
     await writer.addBuffer("first/note.json", Buffer.from("the second of its name"));
@@ -86,6 +89,7 @@ describe("writing", () => {
     expect(bytes.readUInt16LE(bytes.indexOf("a.txt") - 26), "the version needed").toBe(threshold ? 45 : 20);
     await extractZipArchive(at("new/out.zip"), at("back"));
     expect(readFiles(at("back"))).toEqual(expected);
+    for (const name of ["a.txt", "long.md"]) expect(statSync(at(`back/${name}`)).mtime).toEqual(changedAt);
     await expect(writer.addBuffer("late", Buffer.from("x"))).rejects.toThrow("ZIP 写入器已关闭");
   });
 
