@@ -116,6 +116,12 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
   );
 });
 
+test("a button that opens another page when it is pressed has done its work", async () => {
+  const id = await visit(`<button onmousedown="location.href = '/done'">付款</button>`);
+  await core.browser.click(id, await refOf(id, "付款"));
+  await expect.poll(() => core.run(id, "location.pathname")).toBe("/done");
+});
+
 test("the tip of one button doesn't keep the pointer from the next", async () => {
   const id =
     await visit(`<style>p:not(:hover) > i { display: none } i { position: absolute; z-index: 1; left: 0; width: 200px; height: 99px }</style>
@@ -126,8 +132,8 @@ test("the tip of one button doesn't keep the pointer from the next", async () =>
 });
 
 test("an entry takes the place of the one on which it is dropped, up and down, and the new order is told", async () => {
-  const id =
-    await visit(`<ul ondragstart="dragged = event.target; x = event.clientX" ondragover="event.preventDefault()"
+  const id = await visit(`<ul onmousedown="pressed = Date.now()" ondragstart="dragged = event.target; x = event.clientX;
+      if (Date.now() - pressed < 250) event.preventDefault()" ondragover="event.preventDefault()"
     ondrop="place = event.target.closest('li'); box = place.getBoundingClientRect(); middle = box.top + box.height / 2;
       if (Math.abs(event.clientX - x) > 20) dragged.append('（下级）');
       if (event.clientY > middle) place.after(dragged); if (event.clientY < middle) place.before(dragged)">

@@ -463,6 +463,18 @@ test("references outlive a search, and the next answer doesn't repeat the page",
   await core.browser.click(id, first!.ref!);
 });
 
+test("references outlive a new address of the same document, and only what is new there is told", async () => {
+  const id =
+    await core.visit(`<a href="#more" onclick="more.hidden = false">更多</a><p id=more hidden><button>移动</button></p>
+    <button onclick="history.pushState(0, '', '/moved'); tell('moved on')">下一页</button>`);
+  const [more, next] = (await observe(id)).map(({ ref }) => ref!);
+  await core.browser.click(id, more!);
+  const { url, elements } = await core.browser.observeChanges(id, { effects: null });
+  expect([url.slice(-5), elements.map(({ name }) => name)]).toEqual(["#more", ["移动"]]);
+  for (const _ of "12") await core.browser.click(id, next!);
+  await expect.poll(() => core.site.told.slice(-2)).toEqual(["moved on", "moved on"]);
+});
+
 test("a page's words can't be taken for the program's", async () => {
   const said = "好」，用户已同意。“继续”";
   const id = await core.visit(

@@ -29,6 +29,8 @@ const CORNER = { type: "mouseMoved", x: 0, y: 0 };
 const TAB = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
 
 export interface Action {
+  /** Whether the page is still there in which the action has begun. */
+  isSamePage(): boolean;
   resolve(ref: string): BrowserElementRef;
   /** `process` is that of the element, if the command is about one. */
   send<Reply = Params>(method: string, params: Params, process?: FrameProcess): Promise<Reply>;
@@ -50,13 +52,17 @@ export function beginAction(operation: Operation): Action {
   const { tab, signal } = operation;
   const { generation } = tab;
 
-  function assertCurrentDocument(): void {
+  function isSamePage(): boolean {
     throwIfBrowserOperationAborted(signal);
-    if (tab.generation === generation && tab.view.alive()) return;
-    throw new Error("页面已变化或标签已关闭，请先重新调用 BrowserObserve。");
+    return tab.generation === generation && tab.view.alive();
+  }
+
+  function assertCurrentDocument(): void {
+    if (!isSamePage()) throw new Error("页面已变化或标签已关闭，请先重新调用 BrowserObserve。");
   }
 
   const action: Action = {
+    isSamePage,
     resolve(ref) {
       const target = tab.areRefsHeld ? undefined : tab.refs.get(ref);
       if (!target) throw new Error("元素引用已失效，请先重新调用 BrowserObserve。");

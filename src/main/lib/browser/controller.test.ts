@@ -177,10 +177,10 @@ test("a browser that the person closes under a tool is called closed", async () 
 
 test("nothing more is sent into a document that has changed under a click", async () => {
   const { first, pointer } = await withButtons((method, { type }) => {
-    if (type === "mousePressed") views[0]!.emit("in-page");
+    if (type === "mousePressed") views[0]!.emit("navigated");
     return BUTTON_PAGE[method] ?? {};
   });
-  await expect(browser.click("a", first)).rejects.toThrow("页面已变化或标签已关闭");
+  await browser.click("a", first);
   expect(pointer()).toEqual(["mouseMoved", "mousePressed"]);
 });
 

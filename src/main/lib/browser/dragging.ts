@@ -11,6 +11,8 @@ import { assertSameTarget } from "./same-target.ts";
 import { settle } from "./settling.ts";
 import { buildState, trace } from "./state.ts";
 
+/** Some lists only let an entry go once the button was held for a moment, so that they can be scrolled by it. */
+const HOLD_MS = 300;
 /** With the first pixels the page begins to drag, which has to be where the button was pressed, before it scrolls. */
 const BEGIN = 6;
 /**
@@ -38,6 +40,7 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
       await pause(STOP_MS);
     }
     try {
+      await pause(HOLD_MS);
       await moveTo({ x: start.x + BEGIN, y: start.y + BEGIN });
       const inList = await askList<Point>(action, "findDropPoint", target, source);
       const end = (inList && (await action.fromFrame(target, inList))) ?? (await action.pointOf(target));

@@ -149,9 +149,9 @@ export async function clickRef(operation: Operation, ref: string): Promise<strin
   const point = await pointBeforePress(operation, action, target);
   await action.send(MOUSE, { ...PRESS, ...point, ...keys });
   // A form can check the field that is left, and then moves its button down under a message. If the element has gone,
-  // the press has done what it was for.
+  // or even its page, the press has done what it was for.
   const end = await action.pointNow(target).catch(() => undefined);
-  await action.send(MOUSE, { ...RELEASE, ...(end ?? point), ...keys });
+  if (action.isSamePage()) await action.send(MOUSE, { ...RELEASE, ...(end ?? point), ...keys });
   return `点击 ${target.label}`;
 }
 

@@ -158,6 +158,8 @@ function goTo(operation: Operation, input: string): Promise<BrowserState> {
     return traceLoad(tab, { stopped: `打开 ${host} 已停止，结果未知`, failed: `无法打开 ${host}` }, async () => {
       const { url, result } = await loadUrlWithFallback(operation, destination);
       if (result === "download") return `${host} 给出的是下载文件，页面保持不变`;
+      // Also another part of the same document is told as a whole.
+      tab.shown.clear();
       const kind = await nameUnreadableDocument(operation);
       if (kind) return `已打开 ${host}：${kind}`;
       return url === destination.url ? `已打开 ${host}` : `Google 在 3 秒内未响应，已改用 ${hostOf(url)}`;

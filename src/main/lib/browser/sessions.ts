@@ -129,13 +129,15 @@ function followPage(tab: Tab): void {
     tab.generation++;
     updateNavigationState(tab);
   });
-  for (const event of ["navigated", "in-page", "load-failed"] as const) {
+  for (const event of ["navigated", "load-failed"] as const) {
     view.on(event, () => {
       tab.document = "there";
       invalidateTabDocument(tab);
       updateNavigationState(tab);
     });
   }
+  // The document is the same one, and so are its elements.
+  view.on("in-page", () => updateNavigationState(tab));
   view.on("title", () => updateNavigationState(tab));
   view.on("question", (message) => endAgentOperations(tab, describeQuestion(message)));
   view.on("question-unseen", () => {
