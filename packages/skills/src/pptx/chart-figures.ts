@@ -55,6 +55,7 @@ export function changeChart(file: OfficeFile, part: string, figures: Figures): s
     notes.push("图表的数据不在文稿里，只改了显示的数字；在 PowerPoint 里更新链接会变回去");
   }
   for (const [index, element] of series.entries()) showSeries(element, index, table, place);
+  if (before === 1 && series.length > 1) dropOwnTitle(chart);
   notes.push(...freeScale(chart, table));
   return notes;
 }
@@ -106,6 +107,15 @@ function matchSeries(chart: Element, { names }: Table): Element[] {
     series.push(copy);
   }
   return series;
+}
+
+/** The title of a chart with a single series may be the series' own name. With several, it would be "Chart Title". */
+function dropOwnTitle(chart: Element): void {
+  const title = child(chart, "c:chart", "c:title");
+  if (!title || child(title, "c:tx")) return;
+  for (const old of childElements(title.parentNode, "c:autoTitleDeleted")) remove(old);
+  insertAfter(create(title, "c:autoTitleDeleted", { val: 1 }), title);
+  remove(title);
 }
 
 const formulaOf = (parent: Element | undefined) => (parent ? descendants(parent, "c:f")[0]?.textContent : undefined);

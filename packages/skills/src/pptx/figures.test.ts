@@ -1,7 +1,7 @@
 // Updates the presentation of the last quarter with new figures.
 import { type Deck, openDeck } from "@velmora/documents/slides/deck.ts";
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { attribute, child, create, descendants, setAttribute } from "@velmora/documents/xml.ts";
+import { attribute, child, create, descendants, insert, remove, setAttribute } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";
@@ -84,6 +84,23 @@ test("if the scale was fixed for the old figures, it is extended for the new one
   const { lines, file } = change(deck, { op: "chart", ...place, data });
   expect(lines[0]).toContain("改为自动刻度");
   expect(file.text(file.list(/charts\/chart\d+\.xml$/)[0]!)).not.toContain("<c:max");
+});
+
+test("a chart that was called like its only series has no title with two", async () => {
+  const deck = await open("```chart 柱状图\n季度,2024\n一季度,820\n```");
+  const [chart] = descendants(deck.file.xml(deck.file.list(/charts\/chart\d+\.xml$/)[0]!), "c:chart");
+  for (const old of descendants(chart!, "c:autoTitleDeleted")) remove(old);
+  insert(chart!, create(chart!, "c:title"), chart!.firstChild);
+  change(deck, {
+    op: "chart",
+    ...place,
+    data: [
+      ["季度", "2024", "2025"],
+      ["一季度", 820, 910],
+    ],
+  });
+  expect(child(chart, "c:title")).toBeUndefined();
+  expect(attribute(child(chart, "c:autoTitleDeleted"), "val")).toBe("1");
 });
 
 const TABLE = "| 城市 | 收入 |\n| --- | --- |\n| 上海 | 120 |\n| 杭州 | 96 |\n| 合计 | 216 |";
