@@ -121,19 +121,28 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
   }
   const listed: ListedParagraph[] = [];
   const styles = ifReadable(() => readStyles(list(LISTS.styles), data));
-  for (const { to, from, looks, style } of readLooks(list(LISTS.paragraphs), header, true)) {
-    const place = placesOf(Math.max(from, to - 2), to).at(-1);
+  for (const { to, looks, style } of readLooks(list(LISTS.paragraphs), header, true)) {
+    const place = placesOf(to - 2, to).at(-1);
     if (place === undefined) continue;
     const known = new Map(eachLook(looks, data));
     if (known.get(LOOK.inTable)?.[0]) file.inTable.add(place);
     const [use, level] = [LOOK.list, LOOK.level].map((look) => known.get(look) ?? findLook(styles, style, look));
-    const [start] = placesOf(from, Math.min(from + 2, to));
-    if (use && start !== undefined) listed.push({ start, use: use.readInt16LE(0), level: level?.[0] ?? 0 });
+    if (use) listed.push({ start: paragraphStart(file.text, place), use: use.readInt16LE(0), level: level?.[0] ?? 0 });
     if (known.get(LOOK.rowEnd)?.[0]) file.rowEnds.set(place, readRow(known.get(LOOK.row)));
   }
   const lists = ifReadable(() => readOldLists(table, header));
   file.numbers = numberParagraphs(listed, lists);
   return file;
+}
+
+/**
+ * The file names where a paragraph is stored. That tells where it ends, but not where it begins: its pieces may be anywhere,
+ * once Word has only added changes to the file.
+ */
+function paragraphStart(text: string, end: number): number {
+  let start = end;
+  while (start > 0 && !"\r\x07\f".includes(text[start - 1]!)) start--;
+  return start;
 }
 
 /** Returns what a look of characters means for each of their places, if it matters for the text. */

@@ -1,4 +1,4 @@
-import { read, utils, write } from "cfb";
+import { find, read, utils, write } from "cfb";
 import { expect, test } from "vitest";
 import { type OldLevel, oldWordOf } from "../../../src/main/lib/files/test-documents.ts";
 import { oldWordText } from "./old-word.ts";
@@ -47,6 +47,15 @@ test("clauses have the numbers that Word writes before them", () => {
   expect(read([37, "第\0章"], [37, "第\u0001条", 8])).toBe(
     "第一章 付款，第一条 首付，第二条 尾款，第二章 验收，第三条 期限，完",
   );
+});
+
+test("a clause has its number also if the file names another place for its beginning", () => {
+  const look = Buffer.concat([words(0x460b, 1), Buffer.of(0x0a, 0x26, 0)]);
+  const clause = oldWordOf("付款\r", { paragraphs: [[3, look]], levels: [[0, "\0."]] });
+  const file = read(clause, { type: "buffer" });
+  const main = find(file, "/WordDocument")!;
+  main.content.fill(0, main.size - 512, main.size - 508);
+  expect(oldWordText(write(file, { type: "buffer" }) as Buffer)).toBe("1. 付款");
 });
 
 test("a comment names its author and the words that it is about, and text boxes and formulas stand in their places", () => {
