@@ -36,8 +36,13 @@ export function insertRows(workbook: Workbook, rows: NewRows): Followers {
   return followers;
 }
 
-export const tellMissed = ({ missed }: Followers) =>
-  missed.size > 0 ? `。注意：${nameSome(missed)} 引用的区域只到新行旁边，不含新行` : "";
+export const tellMissed = ({ missed, torn }: Followers) =>
+  [
+    missed.size > 0 ? `。注意：${nameSome(missed)} 引用的区域只到新行旁边，不含新行` : "",
+    torn.size > 0
+      ? `。注意：${nameSome(torn)} 取几张表同一位置的格子，不会跟着新行移动，要让这几张表的行对齐再核对`
+      : "",
+  ].join("");
 
 export function nameSome(places: Iterable<string>): string {
   const all = [...places];

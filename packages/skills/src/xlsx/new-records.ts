@@ -5,7 +5,7 @@ import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { changeAreas, moveRows } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { type FormulaPlace, formulaPlaces } from "./formula-places.ts";
+import { type FormulaPlace, formulaPlaces, isTornApart } from "./formula-places.ts";
 import {
   areasNamed,
   asCopied,
@@ -83,6 +83,8 @@ export class Followers {
   readonly grown = new Set<string>();
   /** Those that end next to the new records, but won't include them. */
   readonly missed = new Set<string>();
+  /** Those that take the same cells from several sheets, which no longer belong together. */
+  readonly torn = new Set<string>();
   /** The table's own formulas that will include the new records, such as its total. */
   readonly totals = new Set<string>();
   /** The row whose formatting the new ones get. Undefined if only the column names are above them. */
@@ -119,6 +121,8 @@ export class Followers {
     if (isTitle) this.#rows = { ...rows, records: 0 };
     // If no rows move, only references to the row above the new ones can change.
     const places = formulaPlaces(workbook).filter(({ text }) => moved > 0 || text.includes(String(this.#last)));
+    for (const place of places)
+      if (moved > 0 && isTornApart(workbook, place.text, sheet, from)) this.#tell(this.torn, place);
     const isClosed = this.#readNext(places);
     this.#isAtEnd = Boolean(columns) || this.#next !== from || isClosed || isBelowRecords(workbook, sheet, from);
     this.#isFirst = !isTitle && !this.#isAtEnd && this.#isBeginning(from);

@@ -208,6 +208,16 @@ test("if a sheet for a new month is added, formulas that sum up the other months
   ]);
 });
 
+test("formulas that take the same cells from several sheets are reported if new rows move some of them", () => {
+  const months = ["1月", "2月", "3月"].map(
+    (name): WorkbookOperation => ({ op: "addSheet", name, rows: [["金额"], [5], [6], ["=SUM(A2:A3)"]] }),
+  );
+  const rows = [["=SUM('1月:3月'!A2)", "=SUM('1月:3月'!A4)", "=SUM('1月:3月'!A2:A3)", "=SUM('1月:2月'!A4)"]];
+  const { workbook } = change(new Workbook(blankWorkbook()), ...months, { op: "addSheet", name: "全年", rows });
+  const { lines } = change(workbook, { op: "insertRows", sheet: "3月", before: 4, rows: [[7]] });
+  expect(lines[0]).toContain("注意：全年!B1、全年!C1 取几张表同一位置的格子");
+});
+
 test("tables of several files are joined below each other or beside each other", () => {
   const file = (name: string, text: string) => {
     writeFileSync(join(folder, name), text);
