@@ -184,6 +184,13 @@ test("nothing more is sent into a document that has changed under a click", asyn
   expect(pointer()).toEqual(["mouseMoved", "mousePressed"]);
 });
 
+test("references don't outlive another address in the same document to which the person has gone", async () => {
+  const { first, pointer } = await withButtons();
+  views[0]!.emit("in-page");
+  await expect(browser.click("a", first)).rejects.toThrow("元素引用已失效");
+  expect(pointer()).toEqual([]);
+});
+
 test("a page that asks the person ends the agent's step and takes no other, and can be left", async () => {
   const { first, pointer } = await withButtons((method, { type }) =>
     type === "mouseReleased" ? NEVER : (BUTTON_PAGE[method] ?? {}),

@@ -136,8 +136,12 @@ function followPage(tab: Tab): void {
       updateNavigationState(tab);
     });
   }
-  // The document is the same one, and so are its elements.
-  view.on("in-page", () => updateNavigationState(tab));
+  view.on("in-page", () => {
+    // The document is the same one, and so are its elements. But if the person has gone on, they may belong to something
+    // else by now, such as a button of the next article.
+    if (tab.agentOperations.size === 0) invalidateTabDocument(tab);
+    updateNavigationState(tab);
+  });
   view.on("title", () => updateNavigationState(tab));
   view.on("question", (message) => endAgentOperations(tab, describeQuestion(message)));
   view.on("question-unseen", () => {
