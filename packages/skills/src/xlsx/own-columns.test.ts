@@ -6,8 +6,23 @@ import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
 import { readWorkbook } from "./read.ts";
 
-const TABLE = (ref: string, data: string, hasTotal: boolean) =>
-  `<table xmlns="${NAMESPACES.x}" id="1" name="订单" displayName="订单" ref="${ref}" ${hasTotal ? 'totalsRowCount="1"' : 'totalsRowShown="0"'}><autoFilter ref="${data}"/><tableColumns count="4"><tableColumn id="1" name="客户"/><tableColumn id="2" name="数量"/><tableColumn id="3" name="Q1"/><tableColumn id="4" name="金额"/></tableColumns><tableStyleInfo name="TableStyleMedium2" showFirstColumn="0" showLastColumn="0" showRowStripes="1" showColumnStripes="0"/></table>`;
+/** Makes a table of a sheet's cells, as Excel writes it. `data` is its area without its own last row. */
+function addTable(workbook: Workbook, name: string, names: string[], data: string, ref = data): void {
+  const id = workbook.file.list(/^xl\/tables\//).length + 1;
+  const columns = names.map((column, at) => `<tableColumn id="${at + 1}" name="${column}"/>`).join("");
+  const total = ref === data ? 'totalsRowShown="0"' : 'totalsRowCount="1"';
+  const part = workbook.file.add(
+    "xl/tables/table",
+    "xml",
+    `<table xmlns="${NAMESPACES.x}" id="${id}" name="${name}" displayName="${name}" ref="${ref}" ${total}><autoFilter ref="${data}"/><tableColumns count="${names.length}">${columns}</tableColumns><tableStyleInfo name="TableStyleMedium2" showFirstColumn="0" showLastColumn="0" showRowStripes="1" showColumnStripes="0"/></table>`,
+    "application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml",
+  );
+  const sheet = workbook.sheet(name);
+  const entry = create(sheet.root, "x:tablePart", { "r:id": workbook.file.relate(sheet.part, "table", part) });
+  const parts = sheet.framePart("tableParts");
+  parts.setAttribute("count", "1");
+  parts.appendChild(entry);
+}
 
 /** Orders in a table that was made with Ctrl+T, as Excel writes it. `total` is its own last row. */
 function orders(...total: (string | number)[]): Workbook {
@@ -20,17 +35,7 @@ function orders(...total: (string | number)[]): Workbook {
   const sheet = workbook.sheet("订单");
   for (const { cells } of sheet.rows.values()) for (const cell of cells.values()) delete cell.style;
   remove(sheet.framePart("autoFilter"));
-  const hasTotal = total.length > 0;
-  const part = workbook.file.add(
-    "xl/tables/table",
-    "xml",
-    TABLE(hasTotal ? "A1:D4" : "A1:D3", "A1:D3", hasTotal),
-    "application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml",
-  );
-  const entry = create(sheet.root, "x:tablePart", { "r:id": workbook.file.relate(sheet.part, "table", part) });
-  const parts = sheet.framePart("tableParts");
-  parts.setAttribute("count", "1");
-  parts.appendChild(entry);
+  addTable(workbook, "订单", ["客户", "数量", "Q1", "金额"], "A1:D3", total.length > 0 ? "A1:D4" : undefined);
   changeWorkbook(workbook, [
     set("D2", [["=[@数量]*[@Q1]"], ["=[@数量]*[@Q1]"]]),
     { op: "set", sheet: "报表", cell: "A1", value: "=SUM(订单[金额])" },
@@ -105,4 +110,18 @@ test("a formula that names the total or the row of a table where it has none giv
   );
   expect(lines).toContain("报表!C1=#REF!");
   expect(lines).toContain("报表!C9=#VALUE!");
+});
+
+test("a report that is such a table itself gets the new customers of another", () => {
+  const workbook = orders();
+  const rows = [["客户", "合计"], ["华星"], ["远洋"]];
+  changeWorkbook(workbook, [{ op: "addSheet", name: "客户表", rows }]);
+  remove(workbook.sheet("客户表").framePart("autoFilter"));
+  addTable(workbook, "客户表", rows[0]!, "A1:B3");
+  const total = "=SUMIFS(订单[金额],订单[客户],[@客户])";
+  changeWorkbook(workbook, [{ op: "set", sheet: "客户表", cell: "B2", value: [[total], [total]] }]);
+  const { saved } = change(workbook, { op: "insertRows", sheet: "订单", before: 4, rows: [["新城", 2, 5]] });
+  const { rows: shown } = saved.sheet("客户表");
+  expect([...shown.get(4)!.cells.values()].map((cell) => saved.text(cell))).toEqual(["新城", "10"]);
+  expect(attribute(saved.file.xml("xl/tables/table2.xml").documentElement, "ref")).toBe("A1:B4");
 });

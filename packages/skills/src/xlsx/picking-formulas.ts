@@ -44,13 +44,15 @@ export class PickingFormulas {
     this.#workbook = workbook;
     this.#source = source;
     this.#records = records;
-    this.#tables = ownTables(workbook).filter(({ sheet }) => sheet === source);
+    this.#tables = ownTables(workbook);
     this.all = workbook.sheets.flatMap((sheet) =>
       [...sheet.rows]
         .sort(([one], [other]) => one - other)
         .flatMap(([row, { cells }]) =>
           [...cells].flatMap(([column, { formula }]) =>
-            formula && PICKING.test(formula) ? this.#read(sheet, row, column, withAreas(formula, this.#tables)) : [],
+            formula && PICKING.test(formula)
+              ? this.#read(sheet, row, column, withAreas(formula, this.#tables, row))
+              : [],
           ),
         ),
     );
@@ -78,7 +80,7 @@ export class PickingFormulas {
   hasRest(sheet: Sheet, row: number): boolean {
     const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
     return cells.some(({ formula = "" }) => {
-      const text = withAreas(formula, this.#tables);
+      const text = withAreas(formula, this.#tables, row);
       return !PICKING.test(formula) && this.#changeRecords(text, sheet, () => "") !== text;
     });
   }
@@ -128,15 +130,18 @@ export class PickingFormulas {
 const literal = (value: Value) =>
   typeof value === "string" ? `"${value.replaceAll('"', '""')}"` : value === undefined ? '""' : String(value);
 
-/** A formula with the cells of a table's columns in place of their names. */
-function withAreas(formula: string, tables: readonly OwnTable[]): string {
+/** A formula of a row with the cells of a table's columns in place of their names. */
+function withAreas(formula: string, tables: readonly OwnTable[], row: number): string {
   if (!formula.includes("[")) return formula;
   return changeParts(formula, ({ all, table: name, columns }) => {
     const table = tables.find((one) => one.name.toLowerCase() === name?.toLowerCase());
     const [column, ...others] = columnsIn(columns ?? "");
-    if (!table || column === undefined || others.length > 0 || columns!.includes("[#")) return all;
+    if (!table || column === undefined || others.length > 0) return all;
     const { top, left, bottom } = table.area;
     const at = left + table.columns.findIndex((known) => columnKey(known) === columnKey(column));
+    // Only a table's own rows can say this.
+    if (columns!.startsWith("[[#This Row]") && at >= left) return `$${columnName(at)}${row}`;
+    if (columns!.includes("[#")) return all;
     const area = { top: top + Number(table.hasHeader), bottom: bottom - Number(table.hasTotals), left: at, right: at };
     return at < left ? all : fixedArea(table.sheet.name, area);
   });
