@@ -55,6 +55,8 @@ const DIALOG = `<main aria-hidden=true>订单 A103 <i aria-hidden=true>★</i></
 const BOXES = `<table>${["张三", "李四"].map((name) => `<tr><td><input type=checkbox><td><a href=#>${name}</a><td><input type=checkbox>`).join("")}</table>`;
 const CITIES = `<select multiple aria-label=城市><option selected>北京<option>上海<option selected>杭州</select>`;
 
+const ICON = `<i class=icon-more onclick="" style="cursor: pointer; display: inline-block; width: 16px; height: 16px"></i>`;
+
 /** Texts in pieces, of which some touch. */
 const PIECES = `<p>单号 DD2026<em>0815</em>77</p><p><span>¥</span><b>99</b><i>.00</i></p><p>138<span style="margin-left: 5px">1234</span></p><p>10<sup>8</sup> 米</p>`;
 const CODES = `<pre>if a:
@@ -235,6 +237,13 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
       ["checkbox", "加急"],
       ["radio", "其他： 写在下面"],
     ],
+  },
+  {
+    title: "a title in several pieces is told, and so are icons within a title or a label",
+    page: `<div role=dialog aria-labelledby=title><p id=title>设置 ${ICON}</p></div><section aria-labelledby=order><h2 id=order>订单 <b>A103</b></h2></section>
+      <label for=tax>税号 ${ICON}</label><input id=tax>`,
+    see: async (id) => (await observe(id)).map(({ name, text }) => name ?? text),
+    expected: ["设置", "icon-more", "订单 A103", "icon-more", "税号"],
   },
   {
     title: "an extraction holds the page behind a dialog",

@@ -179,8 +179,9 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
 /** Finds what only a picture tells, but shows a hand or takes the focus. */
 function findIcons(roots: readonly PageNode[], labels: ReadonlyMap<number, unknown>): (node: PageNode) => boolean {
   // The words beside a checkbox are only its name, and not in the tree themselves.
-  const isInControl = ({ role, backendNodeId }: PageNode) => CONTROLS.has(role) || labels.has(backendNodeId);
-  const isSaid = (node: PageNode) => isInControl(node) || (node.name !== "" && !NAMED_BY_TEXT.has(node.role));
+  const isInControl = ({ role }: PageNode) => CONTROLS.has(role);
+  const isSaid = (node: PageNode) =>
+    isInControl(node) || labels.has(node.backendNodeId) || (node.name !== "" && !NAMED_BY_TEXT.has(node.role));
   const said = new Set<number | undefined>();
   function visit(node: PageNode): void {
     if (isSaid(node)) said.add(node.frame.facts.clickTarget(node.backendNodeId));
@@ -267,7 +268,7 @@ function placeOf(node: PageNode): TextPlace {
 
 /** Whether the dialog or section around it is shown with the same name. */
 function isTitle({ name, parent }: PageNode): boolean {
-  for (let at = parent; at; at = at.parent) if (at.name === name && !NAMED_BY_TEXT.has(at.role)) return true;
+  for (let at = parent; at; at = at.parent) if (at.name === name && !isNamedByText(at)) return true;
   return false;
 }
 
@@ -281,7 +282,7 @@ function isContinued(last: TextPlace, next: TextPlace): boolean {
 function findLabels(roots: readonly PageNode[]): Map<number, string | null> {
   const labels = new Map<number, string | null>();
   function visit(node: PageNode): void {
-    const isShown = CONTROLS.has(node.role) || !NAMED_BY_TEXT.has(node.role);
+    const isShown = CONTROLS.has(node.role) || !isNamedByText(node);
     for (const label of isShown ? labelsOf(node.ax) : []) labels.set(label, labels.has(label) ? null : node.name);
     // The parts of a date field have its label, too.
     if (!isEditableAxNode(node.ax)) node.children.forEach(visit);
