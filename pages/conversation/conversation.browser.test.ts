@@ -2,7 +2,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import type { CompanionStep } from "@velmora/shared/types/companion.ts";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { startTestPages, type TestPages } from "../testing/test-pages.ts";
 import { typeAndEnter } from "./composer/test-paste.ts";
@@ -164,6 +164,11 @@ it("says that a paused task will ask again, until it goes on", async () => {
   });
   const ending = page.getByText("继续任务后会再问你");
   await ending.waitFor();
+  // In a narrow window, there is still room for both buttons.
+  await page.setViewportSize({ width: 430, height: 800 });
+  const frame = page.locator('[data-input-mode="agent"]');
+  const rightOf = async (item: Locator) => (await item.boundingBox())!.x + (await item.boundingBox())!.width;
+  expect(await rightOf(frame.getByRole("button", { name: "取消任务" }))).toBeLessThan(await rightOf(frame));
   await page.evaluate(() => {
     const event = { type: "run_started" as const, startedAt: Date.now(), runGeneration: 1 };
     fakeCore.emit("onAgentStreamEvent", { sessionId: "survey", payload: { kind: "velmora_event", event } });

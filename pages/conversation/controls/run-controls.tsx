@@ -65,7 +65,7 @@ export function ResumeButton({ sessionId }: { sessionId: string }) {
   return (
     <Button disabled={isPending} onClick={pressing(resumeSessionRun)}>
       <Play />
-      继续任务
+      <span className="@min-xs:@max-sm:sr-only">继续任务</span>
     </Button>
   );
 }
