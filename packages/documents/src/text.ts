@@ -51,7 +51,8 @@ async function richText(bytes: Uint8Array): Promise<string> {
 
 /** Reads files of Office 2003 and earlier. Only text documents can be read, and no workbooks or presentations. */
 async function oldText(bytes: Uint8Array, extension: string): Promise<string> {
-  const isText = /^\.(do|wp)/.test(extension) || !hasStream(bytes, "Workbook");
+  // A newer document with a password has an empty one beside it, for Word 2003.
+  const isText = !isLocked(bytes) && (/^\.(do|wp)/.test(extension) || !hasStream(bytes, "Workbook"));
   if (hasStream(bytes, "WordDocument") && isText) return (await import("./old-word.ts")).oldWordText(bytes);
   if (/^\.(ett?|dp[st])$/.test(extension) && !isLocked(bytes))
     throw new Problem(`暂不支持解析 ${extension} 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试`);

@@ -4,6 +4,9 @@ import { attribute, childElements, type Element } from "../xml.ts";
 import { countLists, type ListLevel } from "./list-numbers.ts";
 
 type NumberReader = (paragraph: Element, style: Element | undefined) => string | undefined;
+/** Word writes the next one for paragraphs without a number. */
+const LAST_LEVEL = 8;
+
 type FindStyle = (id: string | undefined) => Element | undefined;
 
 /**
@@ -27,16 +30,19 @@ export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
 
   return (paragraph, style) => {
     const holders = listHolders(paragraph, style, styles);
-    const use = uses.get(value(numberingOf(holders.at(-1)), "w:numId"));
+    // Each is taken over by itself. A style often names another list than the one it is based on, but no level.
+    const find = (name: "w:numId" | "w:ilvl") =>
+      holders.map((holder) => value(numberingOf(holder), name)).find((found) => found !== undefined);
+    const use = uses.get(find("w:numId"));
+    const level = Number(find("w:ilvl") ?? 0);
     const listId = findList(use);
     const list = lists.get(listId);
-    if (!use || !list || listId === undefined) return undefined;
+    if (!use || !list || listId === undefined || level > LAST_LEVEL) return undefined;
 
     const overrides = new Map(
       childElements(use, "w:lvlOverride").map((entry) => [Number(attribute(entry, "w:ilvl")), entry]),
     );
     const all = childElements(list, "w:lvl");
-    const level = findLevel(holders, all);
     const restart = value(overrides.get(level), "w:startOverride");
     const levels = Array.from({ length: level + 1 }, (_, index) => {
       const [own] = childElements(overrides.get(index), "w:lvl");
@@ -48,26 +54,14 @@ export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
 
 const numberingOf = (holder: Element | undefined) => childElements(childElements(holder, "w:pPr")[0], "w:numPr")[0];
 
-/** Returns the paragraph and its styles, up to the first that names a list. */
+/** Returns the paragraph and its styles. */
 function listHolders(paragraph: Element, style: Element | undefined, styles: FindStyle): Element[] {
   const holders: Element[] = [];
   for (let holder: Element | undefined = paragraph; holder && !holders.includes(holder); ) {
     holders.push(holder);
-    if (value(numberingOf(holder), "w:numId") !== undefined) break;
     holder = holder === paragraph ? style : styles(value(holder, "w:basedOn"));
   }
   return holders;
-}
-
-/** A level can name the style of its paragraphs. What the style itself says doesn't count then. */
-function findLevel(holders: readonly Element[], levels: readonly Element[]): number {
-  for (const holder of holders) {
-    const id = attribute(holder, "w:styleId");
-    const named = id && levels.find((level) => value(level, "w:pStyle") === id);
-    const found = named ? attribute(named, "w:ilvl") : value(numberingOf(holder), "w:ilvl");
-    if (found !== undefined) return Number(found);
-  }
-  return 0;
 }
 
 function readLevel(level: Element | undefined): ListLevel {

@@ -128,6 +128,7 @@ test.each([
   ["empty.rtf", "{\\rtf1}", "RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试"],
   ["new.docx", "", "文件是空的（0 字节），还没有任何内容"],
   ["locked.xlsx", oldFileOf("EncryptedPackage"), /有打开密码/],
+  ["locked.docx", oldFileOf("EncryptedPackage", "WordDocument"), /有打开密码/],
   ["old.docx", oldFileOf("Workbook"), /旧版格式/],
   ["broken off.doc", Buffer.from("d0cf11e0a1b11ae1", "hex"), /不完整/],
   ["damaged.docx", "PK nothing", /./],

@@ -107,9 +107,9 @@ export const openDocumentParts = (kind: keyof typeof OPEN_BODIES, text: string) 
 export const openDocumentOf = (kind: keyof typeof OPEN_BODIES, text: string) => zipOf(openDocumentParts(kind, text));
 
 /** Of another program of that time, or a newer file with a password: only the name of its content counts. */
-export function oldFileOf(stream: string): Buffer {
+export function oldFileOf(...streams: string[]): Buffer {
   const file = utils.cfb_new();
-  utils.cfb_add(file, stream, Buffer.alloc(8));
+  for (const stream of streams) utils.cfb_add(file, stream, Buffer.alloc(8));
   return write(file, { type: "buffer" }) as Buffer;
 }
 

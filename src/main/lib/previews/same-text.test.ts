@@ -189,6 +189,17 @@ const WORD: Case[] = [
         '<w:styles><w:style w:type="numbering" w:styleId="L"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>',
     },
   ],
+  [
+    "a clause whose style names a list, but no other level than the style that it is based on",
+    `<w:p><w:pPr><w:pStyle w:val="B"/></w:pPr>${text("甲")}</w:p>`,
+    ["第一条 甲"],
+    {
+      numbering:
+        '<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:pStyle w:val="B"/><w:lvlText w:val="第%1章"/></w:lvl><w:lvl w:ilvl="1"><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%2条"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
+      styles:
+        '<w:styles><w:style w:styleId="A"><w:pPr><w:numPr><w:ilvl w:val="1"/><w:numId w:val="2"/></w:numPr></w:pPr></w:style><w:style w:styleId="B"><w:basedOn w:val="A"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>',
+    },
+  ],
 ];
 
 const SLIDES: Case[] = [
