@@ -57,6 +57,12 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
     hits: "修改",
   },
   {
+    title: "a button in a part that would cut it off if it had a box",
+    page: `<div style="display: contents; overflow: auto">${button("修改")}</div>`,
+    name: "修改",
+    hits: "修改",
+  },
+  {
     title: "a box beyond the edge of its table, of whose cell a part is in sight",
     page: `<div style="width: 200px; overflow: auto"><div style="width: 300px"><div style="margin-left: 150px; padding-left: 90px">
       <input type=checkbox aria-label=上架 onchange="hits.push('勾选')"></div></div></div>`,

@@ -78,7 +78,8 @@ export async function findClickPoint(
       const isPassed = position === "fixed" || (position === "absolute" && style.position === "static");
       if (isPassed && style.transform === "none") continue;
       // The page's own boxes give their `overflow` to the window.
-      const cuts = style.overflow !== "visible" && style.display !== "inline" && !/^(?:html|body)$/.test(at.localName);
+      const hasBox = !/^(?:inline|contents)$/.test(style.display);
+      const cuts = style.overflow !== "visible" && hasBox && !/^(?:html|body)$/.test(at.localName);
       if (cuts && at !== node) limit(at.getBoundingClientRect());
       position = style.position;
     }
