@@ -43,6 +43,12 @@ export function readCriterion(given: Scalar): (value: Scalar) => boolean {
   return (value) => typeof value === typeof wanted && fits(compare(value, wanted));
 }
 
+/** If only cells with a certain text can meet the condition, returns that in lower case. */
+export function textWanted(given: Scalar): string | undefined {
+  const isText = typeof given === "string" && given !== "" && !/^[<>=]|^(true|false)$/i.test(given);
+  return isText && !hasWildcards(given) && readFigure(given) === undefined ? given.toLowerCase() : undefined;
+}
+
 /** `text` is how the condition was written. */
 function equals(wanted: number | string | boolean, text?: string): (value: Scalar) => boolean {
   if (typeof wanted === "boolean") return (value) => value === wanted;

@@ -1,7 +1,7 @@
 // SUMIFS and similar functions, and those for databases: they calculate something from the rows that meet conditions.
 import { CellError } from "../../values.ts";
 import { type Call, careful, caught, type Evaluator, type Result, type Rules } from "../call.ts";
-import { readCriterion } from "../criteria.ts";
+import { readCriterion, textWanted } from "../criteria.ts";
 import { deviation, largest, mean, product, smallest, sum, variance } from "../lists.ts";
 import { Reference } from "../references.ts";
 import { combine, FAULT, type Grid, type Scalar, spread, toNumber, toText } from "../values.ts";
@@ -11,9 +11,27 @@ function hits({ cells, range }: Grid, wanted: Scalar, evaluator: Evaluator): rea
   const name = range && `${range} ${typeof wanted} ${wanted instanceof CellError ? wanted.code : wanted}`;
   return evaluator.keep(name, () => {
     const fits = readCriterion(wanted);
+    const text = textWanted(wanted);
+    if (range && text !== undefined)
+      return (placesOf(cells, range, evaluator).get(text) ?? []).filter((at) => fits(cells[at]!));
     const found: number[] = [];
     for (let at = 0; at < cells.length; at++) if (fits(cells[at]!)) found.push(at);
     return found;
+  });
+}
+
+/** Where each text stands. Reports ask for many of them, one in each row. */
+function placesOf(cells: Grid["cells"], range: string, evaluator: Evaluator) {
+  return evaluator.keep(`${range} texts`, () => {
+    const places = new Map<string, number[]>();
+    for (const [at, cell] of cells.entries()) {
+      if (typeof cell !== "string") continue;
+      const text = cell.toLowerCase();
+      const known = places.get(text);
+      if (known) known.push(at);
+      else places.set(text, [at]);
+    }
+    return places;
   });
 }
 
