@@ -6,10 +6,9 @@ const HERE = {
   submit: "保存反馈",
   submitted: "反馈已保存在这台电脑上",
   place: "反馈只保存在这台电脑上",
-  pending: "已保存，未发送",
 };
 
-const ELSEWHERE: typeof HERE = {
+const ELSEWHERE: ReportTexts = {
   purpose: "把遇到的问题告诉我们，我们一起解决。",
   submit: "提交反馈",
   submitted: "已收到你的反馈",
@@ -17,7 +16,8 @@ const ELSEWHERE: typeof HERE = {
   pending: "待处理",
 };
 
-export type ReportTexts = typeof HERE;
+/** `pending` says in other words that a report is waiting. */
+export type ReportTexts = typeof HERE & { pending?: string };
 
 export async function readReportTexts(): Promise<ReportTexts> {
   const { snapshot } = await personalAPI.request({ action: "snapshot" });
