@@ -119,9 +119,8 @@ function boxOf({ width, transform }: TextPiece, frame: Frame): Rule | undefined 
 
 /** Lines that touch one another, in both directions. The smallest come first, since a page may have a frame, too. */
 function findFrames(rules: readonly Rule[]): Frame[] {
-  const isUpright = (rule: Rule) => rule.top - rule.bottom > rule.right - rule.left;
   const levels = joinRules(rules.filter((rule) => !isUpright(rule)));
-  const uprights = joinRules(rules.filter(isUpright).map(turn)).map(turn);
+  const uprights = joinUprights(rules);
   let frames: Frame[] = [];
   if (levels.length + uprights.length > MOST_RULES) return frames;
   for (const rule of [...levels, ...uprights]) {
@@ -151,6 +150,10 @@ function findFrames(rules: readonly Rule[]): Frame[] {
     .filter((frame) => frame.levels.length > 1 && frame.uprights.length > 0)
     .sort((one, other) => areaOf(one) - areaOf(other));
 }
+
+const isUpright = (rule: Rule) => rule.top - rule.bottom > rule.right - rule.left;
+
+export const joinUprights = (rules: readonly Rule[]) => joinRules(rules.filter(isUpright).map(turn)).map(turn);
 
 const turn = ({ left, right, bottom, top }: Rule): Rule => ({ left: bottom, right: top, bottom: left, top: right });
 

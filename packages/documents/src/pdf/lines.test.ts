@@ -234,6 +234,27 @@ test("below the title of a group, amounts stay in their columns, also where one 
   expect(layOutPage(rowsOf(table))).toBe(table.map((row) => row.join("\t")).join("\n"));
 });
 
+test("another table below a title keeps its own columns", () => {
+  const page = [
+    ...[
+      piece("杭州", 0, 0),
+      piece("省会，人口最多，也最有名", 90, 0),
+      piece("宁波", 0, 20),
+      piece("在海边，有一个大的港口", 90, 20),
+    ],
+    piece("各区", 0, 40),
+    ...[
+      piece("西湖区的全部街道", 0, 60),
+      piece("33", 110, 60),
+      piece("余杭区和临平区的全部", 0, 80),
+      piece("94", 110, 80),
+    ],
+  ];
+  expect(layOutPage(page)).toBe(
+    "杭州\t省会，人口最多，也最有名\n宁波\t在海边，有一个大的港口\n各区\n西湖区的全部街道\t33\n余杭区和临平区的全部\t94",
+  );
+});
+
 test("a table with lines between its columns only keeps its rows, and a long number in a cell goes on below", () => {
   const line = (left: number, top: number, right = left, bottom = top) => ({
     ...{ left: left - 5, right: right - 5 },
@@ -247,6 +268,12 @@ test("a table with lines between its columns only keeps its rows, and a long num
     ["三月", "12.00", "725.04"],
   ];
   expect(layOutPage(rowsOf(table), around)).toBe(table.map((row) => row.join("\t")).join("\n"));
+  const close = [
+    ...[piece("日期", 70, 0), piece("本月支出合计金额", 105, 0), piece("余额", 198, 0)],
+    ...[piece("一月", 70, 20), piece("657.85", 130, 20), piece("895.42", 205, 20)],
+    ...[piece("二月", 70, 40), piece("12.00", 140, 40), piece("83.42", 215, 40)],
+  ];
+  expect(layOutPage(close, around)).toBe("日期\t本月支出合计金额\t余额\n一月\t657.85\t895.42\n二月\t12.00\t83.42");
   const broken = [
     ...[piece("一月", 0, 0), piece("12,345,67", 100, 0), piece("8", 180, 20), piece("9,345,678", 200, 0)],
     ...[piece("二月", 0, 40), piece("12", 170, 40), piece("34", 270, 40)],

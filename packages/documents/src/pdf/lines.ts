@@ -1,7 +1,7 @@
 // Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
 // with a tab between their cells, also where a cell has several lines or none.
 
-import { type FramedCell, findTables, type Rule } from "./cells.ts";
+import { type FramedCell, findTables, joinUprights, type Rule } from "./cells.ts";
 import { toReadable } from "./characters.ts";
 import {
   findColumns,
@@ -72,7 +72,11 @@ export function layOutPage(
     tags,
   );
   const floors = rules.length > MOST_FLOORS ? [] : rules;
-  const shown = texts.flatMap((text, index) => [layOutTexts(text, floors), ...showFramed(tables[index] ?? [])]);
+  const uprights = joinUprights(floors);
+  const shown = texts.flatMap((text, index) => [
+    layOutTexts(text, floors, uprights),
+    ...showFramed(tables[index] ?? []),
+  ]);
   // A watermark often says the same many times.
   const slanted = new Set(pieces.flatMap(({ str, isSlanted }) => (isSlanted ? [str] : [])));
   return toReadable([...shown, ...slanted].filter(Boolean).join("\n"));
@@ -94,9 +98,13 @@ function showFramed(table: readonly FramedCell[][]): string[] {
   return putInColumns(rows, joinMet(rows));
 }
 
-function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []): string {
+function layOutTexts(
+  pieces: readonly TextPiece[],
+  rules: readonly Rule[] = [],
+  uprights: readonly Rule[] = [],
+): string {
   const rows: Block[][] = [];
-  for (const block of joinLines(placeLateCells(partPieces(pieces).map((line) => addFloor(line, rules))))) {
+  for (const block of joinLines(placeLateCells(partPieces(pieces, uprights).map((line) => addFloor(line, rules))))) {
     const row = rows.at(-1);
     const [first] = row ?? [];
     // There may be a paragraph or a title directly above the first cell, also a wider one.
@@ -114,6 +122,7 @@ function layOutTexts(pieces: readonly TextPiece[], rules: readonly Rule[] = []):
 
 function joinPieces(
   pieces: readonly TextPiece[],
+  uprights: readonly Rule[] = [],
   isCell: (piece: TextPiece, before: Line) => boolean = () => false,
 ): Line[] {
   const lines: Line[] = [];
@@ -130,7 +139,8 @@ function joinPieces(
     const isSmaller = size < (last?.size ?? 0) * 0.9;
     const isSameText = Math.abs(gap) < size * (isSmaller ? GAP.word : GAP.same);
     const isSame = isSameText || (last && isSameNumber(first!, last.words.at(-1)!));
-    if (isBeside && gap > -size && gap <= size * GAP.cell && (isSame || !isCell(piece, last))) {
+    const isNear = isBeside && gap > -size && gap <= size * GAP.cell && !isRuledOff(left, last, uprights);
+    if (isNear && (isSame || !isCell(piece, last))) {
       last.text += (gap > size * GAP.word ? " " : "") + str;
       last.right = left + width;
       addWord(last.words, first!, gap > size * GAP.word);
@@ -139,6 +149,17 @@ function joinPieces(
   }
   return lines;
 }
+
+/** Whether the side of a column is drawn before a text. One that is only as high as a line frames a few words of it. */
+const isRuledOff = (start: number, before: Line, uprights: readonly Rule[]) =>
+  uprights.some(
+    ({ left, right, bottom, top }) =>
+      left > before.right - SAME_PLACE &&
+      right < start + SAME_PLACE &&
+      bottom < middleOf(before) &&
+      top > middleOf(before) &&
+      top - bottom > before.size * GAP.line,
+  );
 
 function addWord(words: Word[], word: Word, isApart = true): void {
   const last = words.at(-1)!;
@@ -156,10 +177,10 @@ const isSameNumber = ({ text, left, right }: Word, before: Word) =>
  * A text that begins where others above or below it do is a cell of its own, however close the one before it is. No text
  * between them reaches over that place.
  */
-function partPieces(pieces: readonly TextPiece[]): Line[] {
+function partPieces(pieces: readonly TextPiece[], uprights: readonly Rule[]): Line[] {
   const placeOf = (left: number) => Math.round(left / SAME_PLACE);
   const starts = new Map<number, number[]>();
-  const lines = joinPieces(pieces);
+  const lines = joinPieces(pieces, uprights);
   for (const { words, y } of lines) {
     const [first, second] = words;
     // Numbers stand at the right of their cells, and codes fill theirs.
@@ -167,7 +188,7 @@ function partPieces(pieces: readonly TextPiece[]): Line[] {
     for (const { left } of second && isNumber ? [first!, second] : [first!])
       starts.set(placeOf(left), [...(starts.get(placeOf(left)) ?? []), y]);
   }
-  return joinPieces(pieces, ({ str, transform }, { text, y, size }) => {
+  return joinPieces(pieces, uprights, ({ str, transform }, { text, y, size }) => {
     const left = transform[4]!;
     const isNear = (other: number) => Math.abs(other - y) < size * FURTHEST_START;
     const others = [-1, 0, 1]
@@ -313,12 +334,20 @@ function findRanges(rows: readonly Block[][]): Block[][][] {
     const [above, title] = joined.slice(-2);
     const [own, most] = isTable ? [count(range), count(widest)] : [0, 0];
     const isTitle = isTable && title !== undefined && title.length <= MOST_ROWS_OF_HEAD;
-    const goesOn = isTitle && count([...widest, ...range]) === Math.max(own, most);
+    const goesOn = isTitle && isOneTable([...widest, ...range], Math.max(own, most));
     if (goesOn) above!.push(...joined.pop()!, ...range);
     else joined.push(range);
     if (isTable && (!goesOn || own > most)) widest = range;
   }
   return joined;
+}
+
+/** Whether the rows fill so many columns. Cells of two tables would fall together in some of them. */
+function isOneTable(rows: readonly Block[][], count: number): boolean {
+  const table = readCells(rows);
+  const columns = findColumns(table);
+  const placeOf = (cell: Cell) => columns.findIndex((column) => isMet(column, cell));
+  return columns.length === count && table.every((row) => new Set(row.map(placeOf)).size === row.length);
 }
 
 /** Puts the rows of each table together, and the lines of each text. */
