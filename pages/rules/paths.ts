@@ -27,17 +27,26 @@ export function parentDirectory(path: string): string {
   return end > 0 ? slashed.slice(0, end) : "";
 }
 
+type NamedWorkspaces = readonly { slug: string; name: string }[];
+
+/** The last name in a path, or the workspace's name for its own folder, which is named "workspace-files" in each of them. */
+export function shownName(path: string, workspaces: NamedWorkspaces): string {
+  const name = baseName(path);
+  const owner = name === "workspace-files" && workspaces.find(({ slug }) => slug === ownerSlug(path));
+  return owner ? owner.name : name;
+}
+
 /**
  * The folder that is shown before a file's name, such as "src/ui/". It is relative to the first base that contains it.
  * If none does, only the name of the file's own folder is shown.
  */
-export function shownFolder(path: string, bases: readonly string[]): string {
+export function shownFolder(path: string, bases: readonly string[], workspaces: NamedWorkspaces): string {
   const folder = parentDirectory(path);
   const base = bases.find((root) => isSameOrInside(root, folder));
   const shown = base
     ? normalizePathForCompare(folder).slice(normalizePathForCompare(base).length + 1)
     : isRootedPath(path)
-      ? baseName(folder)
+      ? shownName(folder, workspaces)
       : folder.replace(/^\.(?:\/|$)/, "");
   return shown && `${shown}/`;
 }

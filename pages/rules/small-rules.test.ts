@@ -111,7 +111,7 @@ it("splits paths at both kinds of slashes", () => {
   // In another computer's folder.
   expect(resolveAgainstBasePath("a.md", "\\\\nas\\team")).toBe("//nas/team/a.md");
   expect(resolveAgainstBasePath("\\\\nas\\team\\a.md", "C:\\base")).toBe("//nas/team/a.md");
-  expect(shownFolder("//nas/team/plan/a.md", ["\\\\nas\\team"])).toBe("plan/");
+  expect(shownFolder("//nas/team/plan/a.md", ["\\\\nas\\team"], [])).toBe("plan/");
   expect(["a.JPG", "a.svg", "png"].map(getMimeTypeForFileName)).toEqual([
     "image/jpeg",
     "image/svg+xml",

@@ -232,6 +232,15 @@ it("tells the copy of an attachment from other results, also after the session w
   ]);
 });
 
+it("names the project that a result was left in when its session was moved, not the folder that all projects have", () => {
+  const store = createStore();
+  store.set(agentSessionsAtom, [{ id: "w", title: "", createdAt: 1, updatedAt: 1 }]);
+  store.set(workspacesAtom, [{ id: "1", slug: "a", name: "茶会", createdAt: 1, updatedAt: 1 }]);
+  const files = [{ path: "/data/a/workspace-files/账.md", updatedAt: 10 }];
+  const turn = [answered("账.md 写好了"), noted("files_changed", { files })];
+  expect(store.get(createTurnArtifactsAtom("w", turn)).map(({ folder }) => folder)).toEqual(["茶会/"]);
+});
+
 it("doesn't mark a file as changed by a session if another one may have done it", () => {
   const [own, shared] = [
     { path: "/own.md", updatedAt: 1 },

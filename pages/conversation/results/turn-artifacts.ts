@@ -17,7 +17,7 @@ import { setMapKey } from "../../state/collections.ts";
 import { workspaceFilesVersionAtom } from "../../state/files.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
-import { sessionPathAtom } from "../../state/sessions.ts";
+import { sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { getMessageText } from "../turns/messages/message-text.ts";
@@ -79,7 +79,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
           path: isRootedPath(path) || !base ? path : `${base}/${path}`,
           name: baseName(path),
           // The session's own folder is named by an id, which says nothing to people.
-          folder: shownFolder(movedTo?.get(path) ?? path, [base ?? "", ownFolder].filter(Boolean)),
+          folder: shownFolder(movedTo?.get(path) ?? path, [base ?? "", ownFolder].filter(Boolean), get(workspacesAtom)),
           kind: classifyFileKind(path),
           isResult: role === "result",
           isCopy: copies.has(placeInOwnFolder(path, sessionId)),

@@ -4,7 +4,7 @@ import { useRef } from "react";
 import { toast } from "sonner";
 import { shownFolder } from "../../rules/paths.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
-import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { currentAgentSessionIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../ui/dropdown-menu.tsx";
 import { TextMenu } from "../../ui/text-menu.tsx";
@@ -33,6 +33,7 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
   const isMissing = resolved === null;
 
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
+  const workspaces = useAtomValue(workspacesAtom);
   const openFilePreview = useOpenFilePreview();
   const candidates = folders.length > 0 ? [...folders] : undefined;
   const open = () => {
@@ -67,7 +68,7 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
             className,
           )}
         >
-          <FileName folder={shownFolder(path, folders)} name={name + suffix} />
+          <FileName folder={shownFolder(path, folders, workspaces)} name={name + suffix} />
           <FileIcon name={name} size={12} />
         </button>
       </TextMenu>

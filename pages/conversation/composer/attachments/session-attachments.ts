@@ -3,7 +3,7 @@ import type { FilePickResult, FileUpload } from "@velmora/shared/types/files.ts"
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { MAX_ATTACHMENT_BYTES } from "../../../rendering/parts/attachment-files.ts";
-import { baseName, ownerSlug } from "../../../rules/paths.ts";
+import { baseName, shownName } from "../../../rules/paths.ts";
 import { setMember } from "../../../state/collections.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
@@ -15,7 +15,6 @@ export type PathKind = "file" | "folder";
 export interface AttachedPath {
   path: string;
   kind: PathKind;
-  /** The workspace's name for its own folder, which is named "workspace-files" in every workspace. */
   name: string;
 }
 
@@ -24,11 +23,7 @@ export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
   atom((get): AttachedPath[] => {
     const { sessionFolders, sessionFiles } = get(sessionFoldersAtomFamily(sessionId));
     const workspaces = get(workspacesAtom);
-    const attached = (kind: PathKind) => (path: string) => {
-      const name = baseName(path);
-      const owner = name === "workspace-files" && workspaces.find(({ slug }) => slug === ownerSlug(path));
-      return { path, kind, name: owner ? owner.name : name };
-    };
+    const attached = (kind: PathKind) => (path: string) => ({ path, kind, name: shownName(path, workspaces) });
     return [
       ...sessionFolders.map(attached("folder")),
       ...sessionFiles.filter((path) => !sessionFolders.includes(path)).map(attached("file")),
