@@ -39,7 +39,12 @@ export async function copyForkWorkspaceFiles(sourceDir: string, destDir: string)
   for (const name of await readdir(sourceDir)) {
     const source = join(sourceDir, name);
     try {
-      await cp(source, join(destDir, name), { recursive: true, filter, verbatimSymlinks: true });
+      await cp(source, join(destDir, name), {
+        recursive: true,
+        filter,
+        verbatimSymlinks: true,
+        preserveTimestamps: true,
+      });
     } catch (error) {
       console.warn(`[Agent 会话] fork 工作区条目复制失败，已跳过 (${source}):`, error);
     }

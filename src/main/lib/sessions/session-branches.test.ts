@@ -1,6 +1,6 @@
 // Fork, rewind, edit and move, with the agent loop's real session files.
 
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -172,6 +172,7 @@ test.each(["session", "project"] as const)(
     mkdirSync(join(talk.folder, "src", "build"), { recursive: true });
     mkdirSync(join(talk.folder, "node_modules"));
     writeFileSync(join(talk.folder, "src", "a.txt"), "text");
+    utimesSync(join(talk.folder, "src", "a.txt"), 1000, 1000);
     writeFileSync(getAgentSessionMessagesPath(talk.id), `null\n${readText(talk.id)}`);
     const source = JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)]);
     const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
@@ -185,6 +186,8 @@ test.each(["session", "project"] as const)(
     expect(readText(fork.id)).toContain(`look at ${folder}/a.txt`);
     expect(readFileSync(fork.piSessionFile!, "utf8")).toContain(`see ${folder}/a.txt`);
     expect(readdirSync(folder, { recursive: true }).sort()).toEqual([".context", "src", "src/a.txt"]);
+    // A newer one would look like an attachment that was changed after it was sent.
+    expect(statSync(join(folder, "src", "a.txt")).mtimeMs).toBe(1_000_000);
     expect(JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)])).toBe(source);
 
     const disabled = talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1", modelId: "off" });
