@@ -246,6 +246,18 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     expected: ["设置", "icon-more", "订单 A103", "icon-more", "税号"],
   },
   {
+    title: "what a style writes can be clicked, and isn't told again with each step",
+    page: `<style>[data-label]::before { content: attr(data-label) "：" } i::after { content: "展开" }</style>
+      <table>${["A103", "A104"].map((order) => `<tr><td data-label=单号>${order}<td><i onclick="this.after('明细')"></i>`).join("")}</table>`,
+    see: async (id) => {
+      await observe(id);
+      const [, second] = (await core.browser.find(id, { name: "展开" })).elements;
+      await core.browser.click(id, second!.ref!);
+      return (await core.browser.observeChanges(id, { effects: null })).elements;
+    },
+    expected: [{ text: "单号： A104 | 展开 明细" }],
+  },
+  {
     title: "an extraction holds the page behind a dialog",
     page: DIALOG,
     see: extract,

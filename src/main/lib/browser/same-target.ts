@@ -47,6 +47,8 @@ async function assertSameName(
 ): Promise<void> {
   const name = textValue(node?.name);
   if (!node || node.ignored || target.editable || !target.name || name === target.name) return;
+  // What a style writes isn't the name of its element.
+  if (target.role === "text" && !isText(node)) return;
   // Not that of an option, which a list shows when it was chosen.
   const isAnothers = [...tab.refs.values()].some(
     (other) => other.role === target.role && other.name === name && !isSamePlace(other, target),
@@ -108,8 +110,10 @@ function haveClocksGoneOn(
 /** The text that stands in these places by now. */
 async function readText(action: Action, places: readonly ElementPlace[]): Promise<string> {
   const present = await Promise.all(places.map((place) => readAxNode(action, place)));
-  return present.map((node) => textValue(/text$/i.test(textValue(node?.role)) ? node?.name : node?.value)).join("");
+  return present.map((node) => textValue(isText(node) ? node?.name : node?.value)).join("");
 }
+
+const isText = (node: AxNode | undefined) => /text$/i.test(textValue(node?.role));
 
 const secondsSince = ({ seenAt }: BrowserElementRef) => (Date.now() - seenAt) / 1000;
 

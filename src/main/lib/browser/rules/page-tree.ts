@@ -53,7 +53,8 @@ export function joinTrees(frame: FrameTree, owner: PageNode | null = null): Page
   const inner = new Set(frame.nodes.flatMap(({ childIds = [] }) => childIds));
 
   function toNode(ax: AxNode, parent: PageNode | null): PageNode {
-    const backendNodeId = ax.backendDOMNodeId ?? 0;
+    // A text that only a style adds, such as an icon, stands for the element that has this style.
+    const backendNodeId = ax.backendDOMNodeId ?? parent?.parent?.backendNodeId ?? 0;
     // The browser takes some tables for a mere layout, and may be wrong.
     const role = textValue(ax.role)
       .toLowerCase()
