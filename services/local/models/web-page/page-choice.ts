@@ -73,13 +73,17 @@ function findHeading(root: PageElement, title: string): PageElement | undefined 
   return best.element;
 }
 
-/** How well a text fits a title of which it is a whole part. The first one is the page's own, later ones are the site's. */
+/**
+ * How well a text fits a title of which it is a whole part. The first part is mostly the page's own. A later one is the
+ * site's name, unless it says more than what stands before it.
+ */
 function fitOf(own: string, wanted: string): number {
   const [short, long] = own.length < wanted.length ? [own, wanted] : [wanted, own];
   if (short === long) return short.length * 4;
   const place = lettersIn(short) < SHORTEST_TITLE ? -1 : long.indexOf(short);
   const [before, after] = [long.slice(0, place), long.slice(place + short.length)];
   if (place < 0 || (before && !NAME_END.test(before.at(-1)!)) || (after && !NAME_END.test(after[0]!))) return 0;
+  if (before.length > short.length) return 0;
   return before ? short.length : short.length * 4;
 }
 

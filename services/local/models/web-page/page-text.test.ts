@@ -65,6 +65,10 @@ test("neither a later heading nor the site's name is taken for the title", () =>
   const part = read(`<title>管道接头 (水管手册)</title><h1>类 管道接头</h1><p>${use}</p>${later}`);
   expect(part.startsWith(`# 管道接头\n\n## 类 管道接头\n\n${use}`)).toBe(true);
   expect(read(`<title>pipes - ${site}</title><p>${site}</p>${body}`).startsWith(`# pipes - ${site}\n`)).toBe(true);
+  const whole = "怎样修理厨房水管 - 滨江水务 - 首页";
+  expect(read(`<title>${whole}</title><h2>滨江水务</h2><h1>修理厨房水管</h1>${body}`).startsWith(`# ${whole}\n`)).toBe(
+    true,
+  );
 });
 
 test("the colours of a shop's goods are no menu", () => {
