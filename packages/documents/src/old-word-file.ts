@@ -23,6 +23,8 @@ const LOOK = {
   row: 0xd608,
   list: 0x460b,
   level: 0x260a,
+  /** What comes before it was so until somebody has changed it, and Word has marked the change. */
+  changed: 0x2664,
 } as const;
 /** The formatting of a paragraph can be too long for its table. It is then stored in `data`. */
 const ELSEWHERE = [0x6645, 0x6646];
@@ -264,7 +266,7 @@ function findLook(styles: readonly Style[], start: number, look: number): Buffer
 const SIZES = [1, 1, 2, 4, 2, 2, 0, 3];
 
 function eachLook(looks: Buffer, data: Buffer): [look: number, value: Buffer][] {
-  const found: [number, Buffer][] = [];
+  let found: [number, Buffer][] = [];
   for (let at = 0; at + 2 < looks.length; ) {
     const look = looks.readUInt16LE(at);
     at += 2;
@@ -278,7 +280,8 @@ function eachLook(looks: Buffer, data: Buffer): [look: number, value: Buffer][] 
       const place = value.readUInt32LE(0);
       if (place + 2 < data.length)
         found.push(...eachLook(data.subarray(place + 2, place + 2 + data.readUInt16LE(place)), data));
-    } else found.push([look, value]);
+    } else if (look === LOOK.changed) found = found.filter(([old]) => old !== LOOK.list && old !== LOOK.level);
+    else found.push([look, value]);
   }
   return found;
 }

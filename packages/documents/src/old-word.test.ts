@@ -49,6 +49,11 @@ test("clauses have the numbers that Word writes before them", () => {
   );
 });
 
+test("a paragraph that was taken out of a list has no number, also if Word has marked this change", () => {
+  const look = Buffer.concat([words(0x460b, 1), Buffer.of(0x0a, 0x26, 0), Buffer.of(0x64, 0x26, 1)]);
+  expect(oldWordText(oldWordOf("付款\r", { paragraphs: [[3, look]], levels: [[0, "\0."]] }))).toBe("付款");
+});
+
 test("a clause has its number also if the file names another place for its beginning", () => {
   const look = Buffer.concat([words(0x460b, 1), Buffer.of(0x0a, 0x26, 0)]);
   const clause = oldWordOf("付款\r", { paragraphs: [[3, look]], levels: [[0, "\0."]] });
