@@ -76,11 +76,8 @@ export class TaskForm {
       keepsIncomplete: ({ prompt }) => prompt.trim() !== "",
       write: (typed, expected) => this.#write(typed, expected),
       load: async () => this.#findStored(),
-      onStored: ({ id }) => {
-        // After a new task was created, its text belongs to it.
-        this.text.moveTo(placeOf(id!));
-        this.#followStore();
-      },
+      // After a new task was created, its text belongs to it.
+      onStored: ({ id }) => this.text.moveTo(placeOf(id!)),
       onFailure(error, isShown) {
         console.error("[定时任务] 自动保存失败:", error);
         if (isShown) toast.error("自动保存失败", { id: NOT_SAVED });
