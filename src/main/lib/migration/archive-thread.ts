@@ -1,5 +1,6 @@
 // Writes and unpacks archives in a thread, so that the core isn't blocked, however many files there are.
 import { Worker } from "node:worker_threads";
+import { requireDisk } from "../storage/away-disks.ts";
 import type { ArchiveReply, ArchiveTask, ArchiveWork } from "./archive-worker.ts";
 import { noteUnfinishedArchive } from "./unfinished-archives.ts";
 
@@ -41,6 +42,7 @@ export class ArchiveThread {
  * changed.
  */
 export async function writeArchive(outputPath: string, add: (thread: ArchiveThread) => Promise<void>): Promise<void> {
+  await requireDisk(outputPath);
   await using thread = new ArchiveThread();
   const noteEnd = noteUnfinishedArchive(await thread.ask("begin", outputPath));
   const end = async (how: "finish" | "abort") => {

@@ -6,6 +6,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AttachedPathCheck, MigrationComponent, MigrationMode } from "@velmora/shared/types/migration.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { awayDisks, isGone, requireDisk } from "../storage/away-disks.ts";
 import { toPortableName } from "../storage/folder-name.ts";
 import { statusOf } from "../storage/folder-trees.ts";
 import {
@@ -46,6 +47,7 @@ export async function unpackArchive(
   { mode, generation }: MigrationFileFormat,
   tempDir: string,
 ): Promise<UnpackedArchive> {
+  await requireDisk(filePath);
   await using thread = new ArchiveThread();
   const leftOut = await thread.ask("unpack", filePath, tempDir);
   const stored = await readJsonRecord(join(tempDir, ENTRIES.manifest));
@@ -145,9 +147,10 @@ export async function checkAttachedPaths(archive: UnpackedArchive): Promise<Atta
     const { folders, files } = await readAttachedPaths(archive, entry);
     for (const path of [...folders, ...files]) paths.add(path);
   }
+  await awayDisks.ask([...paths]);
   return [...paths].map((path) => {
     const suggested = suggestAttachedPath(path, archive.manifest);
-    const exists = existsSync(path) || (suggested !== undefined && existsSync(suggested));
+    const exists = !isGone(path) || (suggested !== undefined && !isGone(suggested));
     return { path, exists, ...(suggested && { suggested }) };
   });
 }

@@ -122,6 +122,12 @@ export class DiskAwayError extends Error {
 
 export const awayDisks = createAwayDisks();
 
+/** Call this before another thread or program looks at the path, where nothing refuses that. Fails if its disk is away. */
+export async function requireDisk(path: string): Promise<void> {
+  await awayDisks.ask([path]);
+  if (awayDisks.isAway(path)) throw new DiskAwayError(path);
+}
+
 /** Whether this error of a look means that there is nothing. With all others, it may still be there. */
 export const meansGone = (error: unknown): boolean => ["ENOENT", "ENOTDIR"].includes(fsErrorCode(error) ?? "");
 
