@@ -41,8 +41,8 @@ export interface AutomationRun {
   durationMs?: number;
   error?: string;
   /**
-   * True if the error isn't the task's fault: the network or the model wasn't available, or a person has stopped the
-   * run.
+   * True if the error isn't the task's fault: the network, the model or the project's disk wasn't available, or a person
+   * has stopped the run.
    */
   isExcused?: boolean;
   /** True if a person or an agent has started it. It doesn't count toward the limit then. */

@@ -2,10 +2,12 @@ import { appendFileSync, mkdirSync, rmdirSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { FeishuCard } from "../feishu/message-cards.ts";
-import { until } from "../orchestrator/test-agent-services.ts";
+import { until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { transcriptPath } from "../sessions/transcripts.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { getAutomationsPath } from "../storage/config-paths.ts";
+import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { Automations } from "./automations.ts";
 import { DAY, MINUTE, openAutomations } from "./test-automations.ts";
 
@@ -276,6 +278,14 @@ test("a night without a network and a stop by the person say nothing against a t
   expect(task(id)).toMatchObject({ active: true, consecutiveFailures: 4 });
   await run(id);
   expect(task(id)).toMatchObject({ active: false, consecutiveFailures: 5 });
+});
+
+test("nor does a project on a share that is away", async () => {
+  const { create, run, world } = openAutomations();
+  writeWorkspaces([{ ...WORKSPACE, projectRootPath: world.root }]);
+  const isAway = vi.spyOn(awayDisks, "isAway").mockReturnValue(true);
+  onTestFinished(() => isAway.mockRestore());
+  expect(await run(create())).toMatchObject({ isExcused: true, error: expect.stringContaining("暂时连不上") });
 });
 
 test("a notice holds the text of its own run, and reaches the chats after one that fails", async () => {

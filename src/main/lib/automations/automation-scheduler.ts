@@ -245,12 +245,13 @@ export class AutomationScheduler {
     console.warn(`[定时任务] ${automation.id} 连续失败 ${automation.consecutiveFailures} 次，已自动暂停`);
   }
 
-  /** True if the network or the model was away. */
+  /** True if the network, the model or the project's disk was away. */
   #hasFailedInPassing(sessionId: string): boolean {
     for (const message of this.#needs.agents.sessions.latestMessages(sessionId)) {
       if (message.type === "user") return false;
       if (message.type !== "assistant" || !message._errorCode) continue;
-      return isModelAway(message._errorCode) || isTransientNetworkError(message._errorDetails?.join("\n"));
+      const { _errorCode: code, _errorDetails: details } = message;
+      return code === "folder_away" || isModelAway(code) || isTransientNetworkError(details?.join("\n"));
     }
     return false;
   }
