@@ -133,3 +133,15 @@ test("items can begin with a number of their own, and a level that is left out c
     "1.1 甲\n\n2 乙\n\n2.4 丙\n\n2.5 丁",
   );
 });
+
+test("headings have the numbers that are printed before them", () => {
+  const heading = (level: number, words: string) => `<text:h text:outline-level="${level}">${words}</text:h>`;
+  const levels = [1, 2].map(
+    (level) => `<text:outline-level-style text:level="${level}" style:num-format="1" text:display-levels="${level}"/>`,
+  );
+  const styles = `<office:document-styles${NAMES}><office:styles><text:outline-style style:name="Outline">${levels.join("")}</text:outline-style></office:styles></office:document-styles>`;
+  const body = `</text:p>${heading(1, "总则")}${heading(2, "范围")}<text:p>正文</text:p>${heading(1, "付款")}<text:p>`;
+  expect(openDocumentText(zipOf({ ...openDocumentParts("text", body), "styles.xml": styles }))).toBe(
+    "1 总则\n\n1.1 范围\n\n正文\n\n2 付款",
+  );
+});

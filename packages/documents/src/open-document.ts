@@ -36,7 +36,7 @@ interface Beside {
   marks: Map<string, string>;
   /** Returns the text of a chart or a formula. `name` is that of its folder. */
   objectText(name: string): string;
-  /** Returns what is printed before a list item, such as "3. ". */
+  /** Returns what is printed before a list item or a heading, such as "3. ". */
   numberOf(point: Element): string;
   /** Returns the name of the font in which a text is written. */
   fontOf(holder: Element): string | undefined;
@@ -108,7 +108,9 @@ function bodyTexts(body: Element, beside: Beside): string[] {
 function blocks(parent: Node | undefined, beside: Beside): string[] {
   return childElements(parent).flatMap((node, index) => {
     if (isElement(node, "text:p") || isElement(node, "text:h")) {
-      const number = index === 0 && isElement(parent, "text:list-item") ? beside.numberOf(parent) : "";
+      const isPoint = isElement(parent, "text:list-item") && index === 0;
+      const isHeading = isElement(node, "text:h") && !isElement(parent, "text:list-item");
+      const number = isPoint ? beside.numberOf(parent) : isHeading ? beside.numberOf(node) : "";
       const text = lineText(node, beside).trim();
       return text ? [number + text] : [];
     }

@@ -16,20 +16,31 @@ const FORMATS: Partial<Record<string, string>> = {
 };
 
 /**
- * `roots` contain the styles of the lists. The returned function counts, so it must be called once for each item, in
- * order. It returns what is printed before the item, such as "3. ".
+ * `roots` contain the styles of the lists. The returned function counts, so it must be called once for each item and for
+ * each heading outside of lists, in order. It returns what is printed before it, such as "3. ".
  */
 export function readPointNumbers(roots: readonly (Element | null)[]): (point: Element) => string {
+  const all = (name: "text:list-style" | "text:outline-style") =>
+    roots.flatMap((root) => (root ? descendants(root, name) : []));
+  const outlines = all("text:outline-style");
   const styles = new Map(
-    roots
-      .flatMap((root) => (root ? descendants(root, "text:list-style") : []))
-      .map((style) => [attribute(style, "style:name"), childElements(style).map(readLevel)]),
+    [...all("text:list-style"), ...outlines].map((style) => [
+      attribute(style, "style:name"),
+      childElements(style).map(readLevel),
+    ]),
   );
+  const headings = styles.get(attribute(outlines[0], "style:name")) ?? [];
   const count = countLists();
   /** Which list each outermost one belongs to, and the last of each style. */
   const uses = new Map<Element | string, string>();
   let begun = 0;
   return (point) => {
+    if (isElement(point, "text:h")) {
+      const levels = headings.slice(0, Number(attribute(point, "text:outline-level") ?? 1));
+      const isCounted = levels.length > 0 && attribute(point, "text:is-list-header") !== "true";
+      const number = isCounted && count("", "", levels);
+      return number ? `${number} ` : "";
+    }
     const lists = listsAround(point);
     const whole = lists.at(-1)!;
     const own = lists.map((list) => attribute(list, "text:style-name")).find(Boolean) ?? "";
@@ -64,7 +75,7 @@ function readLevel(style: Element): ListLevel {
   const numbers = Array.from({ length: shown }, (_, index) => `%${level - shown + 1 + index}`).join(".");
   const written = of("loext:num-list-format").replace(/%(\d+)%/g, "%$1");
   const format = of("style:num-format");
-  const isNumber = isElement(style, "text:list-level-style-number");
+  const isNumber = isElement(style, "text:list-level-style-number") || isElement(style, "text:outline-level-style");
   return {
     start: Number(of("text:start-value") || 1),
     format: isNumber ? (FORMATS[format] ?? "decimal") : "bullet",
