@@ -9,6 +9,7 @@ import { type OwnTable, ownTables } from "@velmora/documents/workbook/own-tables
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Value } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { attribute, child, childElements } from "@velmora/documents/xml.ts";
 
 /** Others, such as VLOOKUP, may also name records, but each of their rows asks for one that it wants. */
 const PICKING = /\b(SUMIFS?|COUNTIFS?|AVERAGEIFS?|MAXIFS|MINIFS|SUMPRODUCT|AGGREGATE)\(/i;
@@ -37,6 +38,8 @@ export class PickingFormulas {
   readonly #source: Sheet;
   readonly #records: readonly number[];
   readonly #tables: readonly OwnTable[];
+  /** The areas that people have given a name, in the whole workbook. */
+  readonly #names: ReadonlyMap<string, string>;
   #calculation: Calculation | undefined;
 
   /** `records` are the rows of `source` that the formulas must include. All results must be up to date. */
@@ -45,14 +48,19 @@ export class PickingFormulas {
     this.#source = source;
     this.#records = records;
     this.#tables = ownTables(workbook);
+    this.#names = new Map(
+      childElements(child(workbook.root, "x:definedNames")).flatMap((entry) => {
+        const area = entry.textContent ?? "";
+        const isMeant = /^[^(,]+![$A-Z\d]+:[$A-Z\d]+$/i.test(area) && attribute(entry, "localSheetId") === undefined;
+        return isMeant ? [[attribute(entry, "name")!.toLowerCase(), area]] : [];
+      }),
+    );
     this.all = workbook.sheets.flatMap((sheet) =>
       [...sheet.rows]
         .sort(([one], [other]) => one - other)
         .flatMap(([row, { cells }]) =>
           [...cells].flatMap(([column, { formula }]) =>
-            formula && PICKING.test(formula)
-              ? this.#read(sheet, row, column, withAreas(formula, this.#tables, row))
-              : [],
+            formula && PICKING.test(formula) ? this.#read(sheet, row, column, this.#withAreas(formula, row)) : [],
           ),
         ),
     );
@@ -76,11 +84,34 @@ export class PickingFormulas {
     return [{ sheet, row, column, text, fields: [...fields], beside: [...beside], above: [...above] }];
   }
 
+  /** A formula of a row with areas in place of their names, and of those of a table's columns. */
+  #withAreas(formula: string, row: number): string {
+    if (!formula.includes("[") && this.#names.size === 0) return formula;
+    return changeParts(formula, ({ all, table: name, columns }) => {
+      if (!columns) return this.#names.get(all.toLowerCase()) ?? all;
+      const table = this.#tables.find((one) => one.name.toLowerCase() === name?.toLowerCase());
+      const [column, ...others] = columnsIn(columns);
+      if (!table || column === undefined || others.length > 0) return all;
+      const { top, left, bottom } = table.area;
+      const at = left + table.columns.findIndex((known) => columnKey(known) === columnKey(column));
+      // Only a table's own rows can say this.
+      if (columns.startsWith("[[#This Row]") && at >= left) return `$${columnName(at)}${row}`;
+      if (columns.includes("[#")) return all;
+      const area = {
+        top: top + Number(table.hasHeader),
+        bottom: bottom - Number(table.hasTotals),
+        left: at,
+        right: at,
+      };
+      return at < left ? all : fixedArea(table.sheet.name, area);
+    });
+  }
+
   /** Whether a row has a formula that looks at all records, such as the rest that no other row counts. */
   hasRest(sheet: Sheet, row: number): boolean {
     const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
     return cells.some(({ formula = "" }) => {
-      const text = withAreas(formula, this.#tables, row);
+      const text = this.#withAreas(formula, row);
       return !PICKING.test(formula) && this.#changeRecords(text, sheet, () => "") !== text;
     });
   }
@@ -129,20 +160,3 @@ export class PickingFormulas {
 
 const literal = (value: Value) =>
   typeof value === "string" ? `"${value.replaceAll('"', '""')}"` : value === undefined ? '""' : String(value);
-
-/** A formula of a row with the cells of a table's columns in place of their names. */
-function withAreas(formula: string, tables: readonly OwnTable[], row: number): string {
-  if (!formula.includes("[")) return formula;
-  return changeParts(formula, ({ all, table: name, columns }) => {
-    const table = tables.find((one) => one.name.toLowerCase() === name?.toLowerCase());
-    const [column, ...others] = columnsIn(columns ?? "");
-    if (!table || column === undefined || others.length > 0) return all;
-    const { top, left, bottom } = table.area;
-    const at = left + table.columns.findIndex((known) => columnKey(known) === columnKey(column));
-    // Only a table's own rows can say this.
-    if (columns!.startsWith("[[#This Row]") && at >= left) return `$${columnName(at)}${row}`;
-    if (columns!.includes("[#")) return all;
-    const area = { top: top + Number(table.hasHeader), bottom: bottom - Number(table.hasTotals), left: at, right: at };
-    return at < left ? all : fixedArea(table.sheet.name, area);
-  });
-}

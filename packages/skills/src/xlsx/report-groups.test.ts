@@ -1,5 +1,5 @@
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { attribute, create, descendants, insert } from "@velmora/documents/xml.ts";
+import { attribute, child, create, descendants, insert } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { blankWorkbook } from "./blank.ts";
@@ -127,6 +127,18 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
   ],
 ])("a report gets new groups: %s", (_, made, operations, expected) => {
   expect(change([made], ...operations).report).toEqual(expected);
+});
+
+test("a report whose formulas call the records by names gets new customers", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const row = (at: number) => [at === 2 ? "甲" : "乙", `=SUMIF(客户列,A${at},金额列)`];
+  changeWorkbook(workbook, [sheet("订单", ORDERS)]);
+  const names = insert(workbook.root, create(workbook.root, "x:definedNames"), child(workbook.root, "x:calcPr"));
+  for (const [name, column] of Object.entries({ 客户列: "B", 金额列: "D" }))
+    insert(names, create(names, "x:definedName", { name }, `订单!$${column}$2:$${column}$4`));
+  changeWorkbook(workbook, [sheet("报表", [["客户", "金额"], row(2), row(3)])]);
+  expect(changeWorkbook(workbook, [APRIL])).toContain("报表 加了新的行“丙”");
+  expect(workbook.text(workbook.sheet("报表").cell(4, 2))).toBe("60");
 });
 
 test("what reaches to the last column of a report still ends there beside a new month", () => {
