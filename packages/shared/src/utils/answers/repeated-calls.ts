@@ -33,19 +33,23 @@ const IDS = /[0-9a-f]{8}-[0-9a-f-]{27}|\b(?=[a-z]*\d)[0-9a-f]{12,}\b|"\w*id\\?"\
 
 /** For each call, how many equal ones stand in a row there, with itself. 0 if it may be repeated. */
 export function countRepeats(calls: readonly AnsweredCall[]): number[] {
-  let last: string | undefined;
+  let last: { made: string; result: string } | undefined;
   let count = 0;
   return calls.map((call) => {
     if (mayRepeat(call)) {
       last = undefined;
       return 0;
     }
-    const now = `${call.name} ${JSON.stringify(call.arguments)} ${call.result.replaceAll(IDS, "#")}`;
-    count = now === last ? count + 1 : 1;
+    const now = { made: `${call.name} ${JSON.stringify(call.arguments)}`, result: call.result };
+    // The results of calls that differ aren't searched for ids: there may be many, and this runs before each request.
+    const isSame = now.made === last?.made && withoutIds(now.result) === withoutIds(last.result);
+    count = isSame ? count + 1 : 1;
     last = now;
     return count;
   });
 }
+
+const withoutIds = (result: string) => result.replaceAll(IDS, "#");
 
 function mayRepeat({ name, arguments: input }: AnsweredCall): boolean {
   const { command, code, path } = (input ?? {}) as Record<string, unknown>;
