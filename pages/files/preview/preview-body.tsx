@@ -17,7 +17,9 @@ const MarkdownBody = lazy(() => import("./markdown-body.tsx"));
 
 /** Texts are read at once, so it isn't known why there is nothing. All other files are searched for first. */
 const whyNotFound = (kind: Shown["kind"]) =>
-  ["markdown", "text", "code"].includes(kind) ? "文件不存在、无法读取或过大" : "文件不存在，可能被改名、移走或删除了";
+  ["markdown", "text", "code"].includes(kind)
+    ? "文件不存在、无法读取或过大"
+    : "找不到文件，可能被改名、移走或删除了，或者它所在的磁盘没有连上";
 
 export interface Shown {
   file: PreviewedFile;
