@@ -37,19 +37,34 @@ function tellMissing({ sheet }: Report, shown: readonly string[], kind: "行" | 
   return [`注意：${sheet.name} 没有${quoteSome(shown)}的${kind}，新记录没有算进去，要补上`];
 }
 
-/** The place of a new group among others: in the order of time, also with the newest first, or at the end. */
-function placeAmong(known: readonly Value[], name: Value): number {
-  const times = known.filter((other) => typeof other === "number");
-  const isNewestFirst = times.length > 1 && times[0]! > times.at(-1)!;
-  const isBefore = (one: number, other: number) => (isNewestFirst ? one > other : one < other);
-  const isInOrder =
-    times.length === known.length && times.every((other, at) => at === 0 || !isBefore(other, times[at - 1]!));
-  const later = isInOrder && typeof name === "number" ? times.findIndex((other) => isBefore(name, other)) : -1;
-  return later < 0 ? known.length : later;
+const byNumbers = new Intl.Collator("zh-CN", { numeric: true });
+
+/** Not a number if the names have no order: texts have one if only their numbers differ. */
+function compareNames(one: Value, other: Value): number {
+  if (typeof one === "number" && typeof other === "number") return one - other;
+  const [shape, otherShape] = [one, other].map((name) => String(name).replace(/\d+/g, "#"));
+  return shape!.includes("#") && shape === otherShape ? byNumbers.compare(String(one), String(other)) : Number.NaN;
 }
 
-const byTime = ([one]: readonly Value[], [other]: readonly Value[]) =>
-  typeof one === "number" && typeof other === "number" ? one - other : 0;
+/**
+ * How a report orders its groups: by time, also with the newest first. Texts with the oldest first come as the records do,
+ * since "1月" may follow "12月".
+ */
+function orderOf(known: readonly Value[]): (one: Value, other: Value) => number {
+  const isNewestFirst = compareNames(known[0], known.at(-1)) > 0;
+  return (one, other) => {
+    if (isNewestFirst) return -compareNames(one, other);
+    return typeof one === "number" ? compareNames(one, other) : Number.NaN;
+  };
+}
+
+/** The place of a new group among others: in their order, or at the end. */
+function placeAmong(known: readonly Value[], name: Value): number {
+  const order = orderOf(known);
+  const isInOrder = known.every((other, at) => at === 0 || order(known[at - 1], other) <= 0);
+  const later = isInOrder ? known.findIndex((other) => order(name, other) < 0) : -1;
+  return later < 0 ? known.length : later;
+}
 
 /** Some formulas would take such a name for a pattern or a number. */
 function areMisread({ pickers }: Report, known: readonly Value[], missing: readonly Value[]): boolean {
@@ -66,7 +81,9 @@ export function addRows(
 ): string[] {
   const { workbook } = editing;
   const { sheet, top, bottom, names } = report;
-  const sorted = [...missing].sort(byTime);
+  const periods = known.slice(0, bottom - top + 1).map(([name]) => name);
+  const order = orderOf(periods);
+  const sorted = missing.toSorted(([one], [other]) => order(one, other) || 0);
   const formats = names.map((column) => workbook.styles.numberFormat(sheet.cell(top, column)?.style));
   const shown = sorted.map((group) =>
     group.map((name, at) => shownText(name, formats[at]!, workbook.from1904)).join(" "),
@@ -76,7 +93,6 @@ export function addRows(
   if (sheet === source || !isFull || !isPlain(workbook, report) || areMisread(report, known.flat(), missing.flat()))
     return tellMissing(report, shown, "行");
 
-  const periods = known.slice(0, bottom - top + 1).map(([name]) => name);
   const left = sheet.used!.left;
   const rowOf = (group: readonly Value[]) =>
     Array.from({ length: names.at(-1)! - left + 1 }, (_, index) => {
@@ -127,7 +143,8 @@ export function addColumns(
   const format = workbook.styles.numberFormat(sheet.cell(row, columns[0]!)?.style);
   const show = (names: readonly Value[]) => names.map((name) => shownText(name, format, workbook.from1904));
   const isSafe = sheet !== source && areAlone(workbook, report) && !areMisread(report, known, missing);
-  const sorted = missing.toSorted((one, other) => byTime([one], [other]));
+  const order = orderOf(known);
+  const sorted = missing.toSorted((one, other) => order(one, other) || 0);
   const added = sorted.filter((name) => isSafe && placeAmong(known, name) > 0);
   for (const name of added.toReversed()) {
     const like = columns.slice(0, placeAmong(known, name));

@@ -83,8 +83,15 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
       ["2026-02-01", inMonth(3), "=SUM(B3:B$4)"],
       ["2026-01-01", inMonth(4), "=SUM(B4:B$4)"],
     ]),
-    [APRIL],
-    ["月份 金额 累计", "2026-04-01 65 145", "2026-03-01 40 80", "2026-02-01 30 40", "2026-01-01 10 10"],
+    [APRIL, { op: "insertRows", sheet: "订单", before: 7, rows: [["2026-05-06", "甲", "运费", 5]] }],
+    [
+      "月份 金额 累计",
+      "2026-05-01 5 150",
+      "2026-04-01 65 145",
+      "2026-03-01 40 80",
+      "2026-02-01 30 40",
+      "2026-01-01 10 10",
+    ],
   ],
   [
     "months that are texts",
@@ -97,6 +104,17 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
     ]),
     [{ ...APRIL, rows: [["2026-04-02", "丙", "差旅", 80]] } as WorkbookOperation],
     ["月份 金额 占比", "1月 10 0.0625", "2月 30 0.1875", "3月 40 0.25", "4月 80 0.5", "合计 160 "],
+  ],
+  [
+    "months that are texts, the newest first",
+    sheet("报表", [
+      ["月份", "金额"],
+      ["3月", ofMonth(2)],
+      ["2月", ofMonth(3)],
+      ["1月", ofMonth(4)],
+    ]),
+    [APRIL],
+    ["月份 金额", "4月 65", "3月 40", "2月 30", "1月 10"],
   ],
   [
     "a month that is in both, and records that are written one by one",
