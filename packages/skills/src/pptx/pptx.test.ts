@@ -116,7 +116,10 @@ test("new text keeps the levels and formatting, and a new picture keeps its prop
   expect(Number(size!.getAttribute("cy")) / Number(size!.getAttribute("cx"))).toBeCloseTo(3, 1);
 });
 
-test("a new text in place of the date stays, and the number of the page goes on counting", () => {
+test.each<DeckOperation>([
+  { op: "text", slide: 1, shape: 1, with: "2026年10月" },
+  { op: "replace", find: "12/29/26", with: "2026年10月" },
+])("a new text in place of the date stays, and the number of the page goes on counting: $op", (change) => {
   const opened = openDeck(deck);
   const [{ part }] = opened.slides as [{ part: string }];
   const [date, number] = opened.slides[0]!.shapes.map(({ element }) => descendants(element, "a:p")[0]!);
@@ -127,10 +130,7 @@ test("a new text in place of the date stays, and the number of the page goes on 
     for (const run of descendants(paragraph, "a:r")) remove(run);
     insert(paragraph, create(paragraph, "a:fld", { id: "{1}", type }, create(paragraph, "a:t", {}, text)));
   }
-  changeDeck(opened, [
-    { op: "text", slide: 1, shape: 1, with: "2026年10月" },
-    { op: "text", slide: 1, shape: 2, with: "1" },
-  ]);
+  changeDeck(opened, [change, { op: "text", slide: 1, shape: 2, with: "1" }]);
   const fields = descendants(opened.file.xml(part), "a:fld").map((field) => attribute(field, "type"));
   expect(fields).toEqual(["slidenum"]);
   expect(readDeck(opened, "a.pptx")).toContain("2026年10月");

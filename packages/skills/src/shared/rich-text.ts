@@ -10,6 +10,7 @@ import {
   insertAfter,
   isElement,
   type Name,
+  type Node,
   remove,
   setAttribute,
 } from "@velmora/documents/xml.ts";
@@ -48,6 +49,9 @@ export function replaceText(
       .join("")
       .indexOf(find, from);
     if (start < 0) return count;
+    for (const { parentNode: field, textContent } of takenText(textNodes(paragraph, kind), start, start + find.length)
+      .nodes)
+      if (isDate(field) && find.includes(textContent!)) leaveField(field);
     for (const change of changes) {
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
@@ -167,6 +171,9 @@ export function setParagraphText(paragraph: Element, kind: Kind, text: string): 
   if (isElement(run, "a:fld") && main.textContent !== text) leaveField(run);
   setText(main, text);
 }
+
+const isDate = (node: Node | null): node is Element =>
+  isElement(node, "a:fld") && attribute(node, "type")?.startsWith("datetime") === true;
 
 /** In a field, PowerPoint would show today's date or the number of the page in place of a new text. */
 function leaveField(field: Element): void {
