@@ -49,9 +49,9 @@ export function replaceText(
       .join("")
       .indexOf(find, from);
     if (start < 0) return count;
-    for (const { parentNode: field, textContent } of takenText(textNodes(paragraph, kind), start, start + find.length)
-      .nodes)
-      if (isDate(field) && find.includes(textContent!)) leaveField(field);
+    const whole = takenText(textNodes(paragraph, kind), start, start + find.length);
+    for (const { parentNode, textContent } of whole.nodes)
+      if (isDate(parentNode) && find.includes(textContent!)) leaveField(parentNode);
     for (const change of changes) {
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
