@@ -44,13 +44,16 @@ test("headings at the left of their columns stand above the figures at the right
   expect(layOutPage(page)).toBe("品名\t单价\t数量\t金额\n水管\t268\t2\t536\n龙头\t35\t1\t35");
 });
 
-test("a title that is wider than the first column stands above the table", () => {
+test.each([
+  ["wider than the first column", "三月价目表零售和批发", 15],
+  ["nearer to the head than the first row", "价目表", 18],
+])("a title that is %s stands above the table", (_, title, height) => {
   const page = [
-    piece("三月价目表零售和批发", 0, 0),
+    piece(title, 0, 0),
     ...[piece("货号", 0, 15), piece("品名", 60, 15)],
-    ...[piece("1001", 0, 30), piece("合页", 60, 30)],
+    ...[piece("1001", 0, 15 + height), piece("合页", 60, 15 + height)],
   ];
-  expect(layOutPage(page)).toBe("三月价目表零售和批发\n货号\t品名\n1001\t合页");
+  expect(layOutPage(page)).toBe(`${title}\n货号\t品名\n1001\t合页`);
 });
 
 test("a word in the middle of merged cells doesn't become a separate column", () => {

@@ -305,7 +305,9 @@ function joinNames(all: readonly Block[][]): Block[][] {
       Math.abs(gap(at) - gap(end)) < SAME_PLACE;
     let begin = end;
     while (isInside(begin)) begin--;
-    if (Math.min(gap(begin), gap(end + 1)) < gap(end) + SAME_PLACE) continue;
+    // What stands above the first row is the table's title.
+    const isFirst = (rows[begin - 1]?.length ?? 1) === 1;
+    if (isFirst || Math.min(gap(begin), gap(end + 1)) < gap(end) + SAME_PLACE) continue;
     cells[0]!.unshift(...rows.splice(begin, end - begin).flat(2));
     end = begin;
   }
