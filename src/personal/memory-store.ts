@@ -238,7 +238,7 @@ const BEFORE_STATEMENT = /(?:^|[^\p{L}\p{N}]|(?<!不是)我的?|记(?:得|住|�
 
 /** Whom the person means by these, only earlier messages can tell. */
 const POINTS_BACK =
-  /(?:他们|她们|它们|对方|[这那]家)(?:公司|那边)?|(?<![其吉])[他她它]|\b(?:they|them|their|he|him|she|her|his|its?)\b/i;
+  /(?:他们|她们|它们|对方|[这那]家)(?:公司|那边|家(?=的))?|(?<![其吉])[他她它]|\b(?:they|them|their|he|him|she|her|his|its?)\b/i;
 
 /**
  * What the message says of `content`, in the person's own words, so that nothing else gets into the memory: `content`
