@@ -1,6 +1,6 @@
 // The numbers that Word puts before paragraphs by itself, such as "第三条". They are not in the text, but people speak of them.
 import type { OfficeFile } from "../office-file.ts";
-import { attribute, childElements, type Element } from "../xml.ts";
+import { attribute, childElements, closest, descendants, type Element, isElement } from "../xml.ts";
 import { countLists, type ListLevel } from "./list-numbers.ts";
 
 type NumberReader = (paragraph: Element, style: Element | undefined) => string | undefined;
@@ -29,6 +29,7 @@ export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
   }
 
   return (paragraph, style) => {
+    if (isDeleted(paragraph)) return undefined;
     const holders = listHolders(paragraph, style, styles);
     // Each is taken over by itself. A style often names another list than the one it is based on, but no level.
     const find = (name: "w:numId" | "w:ilvl") =>
@@ -50,6 +51,13 @@ export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
     });
     return count(listId, attribute(use, "w:numId")!, levels, restart === undefined ? undefined : Number(restart));
   };
+}
+
+/** Whole paragraphs whose deletion Word has marked don't count, since their text isn't shown either. */
+function isDeleted(paragraph: Element): boolean {
+  const mark = childElements(childElements(paragraph, "w:pPr")[0], "w:rPr")[0];
+  const isMarked = childElements(mark).some((change) => isElement(change, "w:del") || isElement(change, "w:moveFrom"));
+  return isMarked && descendants(paragraph, "w:t").every((text) => closest(text, "w:moveFrom"));
 }
 
 const numberingOf = (holder: Element | undefined) => childElements(childElements(holder, "w:pPr")[0], "w:numPr")[0];

@@ -190,6 +190,21 @@ const WORD: Case[] = [
     },
   ],
   [
+    "clauses after one whose deletion is marked",
+    ["甲", "", "乙"]
+      .map((words) => {
+        const deletion = words ? "" : "<w:rPr><w:del/></w:rPr>";
+        const look = `<w:pPr><w:numPr><w:numId w:val="1"/></w:numPr>${deletion}</w:pPr>`;
+        return `<w:p>${look}${words ? text(words) : "<w:del><w:r><w:delText>旧</w:delText></w:r></w:del>"}</w:p>`;
+      })
+      .join(""),
+    ["1 甲", "2 乙"],
+    {
+      numbering:
+        '<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:lvlText w:val="%1"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
+    },
+  ],
+  [
     "a clause whose style names a list, but no other level than the style that it is based on",
     `<w:p><w:pPr><w:pStyle w:val="B"/></w:pPr>${text("甲")}</w:p>`,
     ["第一条 甲"],
