@@ -384,12 +384,12 @@ test("a text of two lines that is written after a table, and stands above it, is
   expect(layOutPage(page)).toContain("说明见背面");
 });
 
-test("a name right beside a code is a cell of its own", () => {
-  const rows = [
-    ["E001", "王芳"],
-    ["E002", "李强"],
-    ["E003", "赵敏"],
-  ];
-  const page = rows.flatMap(([code, name], row) => [piece(code!, 0, row * 20), piece(name!, 50, row * 20)]);
-  expect(layOutPage(page)).toBe(rows.map((row) => row.join("\t")).join("\n"));
+test("a name right beside a code is a cell of its own, and what follows the same word in each line isn't", () => {
+  const show = (codes: string[], between: string) => {
+    const names = ["王芳", "李强", "赵敏"];
+    const page = codes.flatMap((code, row) => [piece(code, 0, row * 20), piece(names[row]!, 50, row * 20)]);
+    expect(layOutPage(page)).toBe(codes.map((code, row) => code + between + names[row]).join("\n"));
+  };
+  show(["E001", "E002", "E003"], "\t");
+  show(["mpg3", "mpg3", "mpg3"], " ");
 });

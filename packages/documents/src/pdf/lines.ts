@@ -180,12 +180,14 @@ const isSameNumber = ({ text, left, right }: Word, before: Word) =>
 function partPieces(pieces: readonly TextPiece[], uprights: readonly Rule[]): Line[] {
   const placeOf = (left: number) => Math.round(left / SAME_PLACE);
   const starts = new Map<number, number[]>();
+  const before = new Set<string>();
   const lines = joinPieces(pieces, uprights);
   for (const { words, y } of lines) {
     const [first, second] = words;
-    // Numbers stand at the right of their cells, and codes fill theirs.
-    const isNumber = isFigure(first!.text) || CODE.test(first!.text);
-    for (const { left } of second && isNumber ? [first!, second] : [first!])
+    // Numbers stand at the right of their cells, and codes fill theirs. What follows the same word always begins there.
+    const isCode = CODE.test(first!.text) && !before.has(first!.text);
+    before.add(first!.text);
+    for (const { left } of second && (isFigure(first!.text) || isCode) ? [first!, second] : [first!])
       starts.set(placeOf(left), [...(starts.get(placeOf(left)) ?? []), y]);
   }
   return joinPieces(pieces, uprights, ({ str, transform }, { text, y, size }) => {
