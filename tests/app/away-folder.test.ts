@@ -53,6 +53,11 @@ test("a share that doesn't answer holds no other work, loses nothing, and is use
   const told = await app.service.toldToModel();
   expect(told).toContain(`<unreachable_attachment>${file}</unreachable_attachment>`);
   expect(told).toContain(`暂时连不上这个文件夹：${file}`);
+  const backup = app.page.evaluate(
+    (outputPath) => pageBridge.migrationExportV2({ mode: "personal", outputPath }),
+    join(share, "a.velmora-personal-backup"),
+  );
+  await expect(backup).rejects.toThrow("暂时连不上这个文件夹");
   await lin.sees("工作当前未运行", "本机的工作");
   await lin.button("工作当前未运行 共享里的工作").click();
   await ask("在吗");
@@ -70,4 +75,4 @@ test("a share that doesn't answer holds no other work, loses nothing, and is use
   await expect.poll(app.log).toContain("又能连上了");
   await ask("回来了", { text: "第四个回答" });
   await lin.message("assistant", "第四个回答").waitFor();
-}, 240_000);
+}, 360_000);
