@@ -211,12 +211,12 @@ describe("working pages", () => {
 
   test("an extraction keeps the structure, leaves out hidden elements, and stops early on a huge page", async () => {
     const id = await visit(`<main><h2>标题</h2><p>看 <a href="/a?token=1#b">这里</a> <a href="javascript:0">那里</a></p>
-      <ul><li><code>x</code></li></ul><img alt="图"><p hidden>藏</p><p aria-hidden=true>藏</p><script>1</script></main>
+      <ul><li><code>x</code></li></ul><img alt="图"><p>¥8<s>¥9</s></p><p hidden>藏</p><p aria-hidden=true>藏</p><script>1</script></main>
       <pre>${"长".repeat(9000)}</pre><nav></nav>`);
     const extract = async (selector: string, maxChars?: number) =>
       (await browser.extract(id, { selector, format: "markdown", maxChars })).result;
     expect(await extract("main")).toMatchObject({
-      text: `## 标题\n\n看 [这里](${site.origin}/a) 那里\n\n- \`x\`  ![图]`,
+      text: `## 标题\n\n看 [这里](${site.origin}/a) 那里\n\n- \`x\`  ![图]\n\n¥8~~¥9~~`,
       truncated: false,
     });
     await run(

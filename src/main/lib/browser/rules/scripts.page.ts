@@ -140,6 +140,7 @@ export function extractContent(
   const MARKERS = new Map<string, readonly [before: string, after: string]>([
     ...["p", "section", "article", "blockquote"].map((tag) => [tag, BLOCK] as const),
     ...[1, 2, 3, 4, 5, 6].map((level) => [`h${level}`, [`\n\n${"#".repeat(level)} `, "\n\n"]] as const),
+    ...["del", "s", "strike"].map((tag) => [tag, ["~~", "~~"]] as const),
     ["li", ["\n- ", ""]],
     ["code", ["`", "`"]],
   ]);
