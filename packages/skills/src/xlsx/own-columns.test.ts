@@ -125,3 +125,14 @@ test("a report that is such a table itself gets the new customers of another", (
   expect([...shown.get(4)!.cells.values()].map((cell) => saved.text(cell))).toEqual(["新城", "10"]);
   expect(attribute(saved.file.xml("xl/tables/table2.xml").documentElement, "ref")).toBe("A1:B4");
 });
+
+test("what shows the last balance of a table is named when records are written below it", () => {
+  const workbook = orders();
+  changeWorkbook(workbook, [
+    set("E1", [["余额"], ["=[@金额]"], ["=E2+[@金额]"]]),
+    { op: "set", sheet: "报表", cell: "B1", value: "=订单!E3" },
+  ]);
+  const { lines, saved } = change(workbook, set("A4", [["新城", 2, 5]]));
+  expect(saved.text(saved.sheet("订单").cell(4, 5))).toBe("80");
+  expect(lines).toContain("表格“订单”已延长到第 4 行，D、E 列的公式照上一行填好。注意：报表!B1 引用的区域只到新行旁边");
+});

@@ -5,7 +5,7 @@ import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { growFrames } from "../growing-frames.ts";
-import { insertRows, nameSome } from "../insert-rows.ts";
+import { insertRows, nameSome, tellMissed } from "../insert-rows.ts";
 import { Followers, isBelowRecords, isEmptyRow, lastRecord } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
 import { findTable, isBelowData } from "../table.ts";
@@ -150,7 +150,8 @@ export function joinRecords(editing: Editing, sheet: Sheet, area: Area, rows: Ro
   if (table) {
     followers.write();
     fill(editing, 0);
-    return `。表格“${table.name}”已延长到第 ${from + records - 1} 行${letters && `，${letters} 列的公式照上一行填好`}`;
+    const grown = `。表格“${table.name}”已延长到第 ${from + records - 1} 行${letters && `，${letters} 列的公式照上一行填好`}`;
+    return grown + tellMissed(followers);
   }
   followers.write(({ isOfSheet }) => Boolean(isOfSheet));
   const ending = [...followers.totals, ...followers.grown, ...followers.missed];
