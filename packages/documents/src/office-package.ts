@@ -78,6 +78,8 @@ export class OfficePackage implements Disposable {
 
   /** Throws if the unpacked file is too large. Used before a reader that unpacks everything at once. */
   async checkUnpackedSize(): Promise<void> {
+    // Most archives say it truly. Only a lower size may be wrong.
+    this.#refuseAbove([...this.#entries.values()].reduce((size, entry) => size + entry.uncompressedSize, 0));
     this.#unpacked = 0;
     for (const entry of this.#entries.values()) for await (const _bytes of this.#unpack(entry));
     this.#unpacked = 0;
@@ -150,9 +152,13 @@ export class OfficePackage implements Disposable {
     const stream = await promisify<Entry, Readable>(this.#zip.openReadStream).call(this.#zip, entry);
     for await (const bytes of stream) {
       this.#unpacked += bytes.length;
-      if (this.#unpacked > this.#mostMegabytes * MEGABYTE)
-        throw new LimitError(`文件解开后超过 ${this.#mostMegabytes} MB，太大了，没有读取。`);
+      this.#refuseAbove(this.#unpacked);
       yield bytes;
     }
+  }
+
+  #refuseAbove(size: number): void {
+    if (size > this.#mostMegabytes * MEGABYTE)
+      throw new LimitError(`文件解开后超过 ${this.#mostMegabytes} MB，太大了，没有读取。`);
   }
 }
