@@ -44,6 +44,16 @@ test("headings at the left of their columns stand above the figures at the right
   expect(layOutPage(page)).toBe("品名\t单价\t数量\t金额\n水管\t268\t2\t536\n龙头\t35\t1\t35");
 });
 
+test("headings that nearly touch one another stand above their columns, and a sentence stays whole", () => {
+  const rows = ["120", "80"].flatMap((text, row) =>
+    [0, 55, 110].map((x) => piece(text, x + 40 - text.length * 10, row * 20 + 20)),
+  );
+  const head = [piece("本年收入", 0, 0), piece("去年收入", 55, 0), piece("前年收入", 110, 0)];
+  expect(layOutPage([...head, ...rows])).toBe("本年收入\t去年收入\t前年收入\n120\t120\t120\n80\t80\t80");
+  const sentence = [piece("下表列出", 0, 0), piece("A3", 42, 0), piece("和以前的收入", 64, 0)];
+  expect(layOutPage([...sentence, ...rows])).toBe("下表列出 A3 和以前的收入\n120\t120\t120\n80\t80\t80");
+});
+
 test.each([
   ["wider than the first column", "三月价目表零售和批发", 15],
   ["nearer to the head than the first row", "价目表", 18],

@@ -326,7 +326,11 @@ function findRanges(rows: readonly Block[][]): Block[][][] {
         ? range
         : range
             .flat(2)
-            .map((line) => partAmounts(line, columns[at - 1]) ?? partAmounts(line, columns[at + 1]) ?? [[line]]),
+            .map(
+              (line, index, { length }) =>
+                partAmounts(line, columns[at - 1]) ??
+                partAmounts(line, columns[at + 1], index === length - 1) ?? [[line]],
+            ),
     ),
   );
   const joined: Block[][][] = [];
@@ -365,8 +369,11 @@ function groupRows(rows: readonly Block[][]): Block[][][] {
   return ranges;
 }
 
-/** A row that looks like a single text, since its amounts nearly touch. Each of them stands in a column of the table. */
-function partAmounts(line: Line, columns: readonly Span[] = []): Block[] | undefined {
+/**
+ * A row that looks like a single text, since its amounts nearly touch. Each of them stands in a column of the table. So may
+ * the words of its head, which has one for every column. Two could stand so by chance.
+ */
+function partAmounts(line: Line, columns: readonly Span[] = [], isHead = false): Block[] | undefined {
   // A cell with several lines has no words.
   if (line.words.length < 2) return undefined;
   const first = Math.max(
@@ -375,8 +382,9 @@ function partAmounts(line: Line, columns: readonly Span[] = []): Block[] | undef
   );
   const cells = [line.words.slice(0, first), ...line.words.slice(first).map((word) => [word])].map(joinWords);
   const places = cells.map((cell) => columns.filter((column) => isMet(column, cell)));
+  const isWhole = isHead && cells.length === columns.length && cells.length > 2;
   const isRow =
-    cells.slice(1).every(({ text }) => isFigure(text)) &&
+    (isWhole || cells.slice(1).every(({ text }) => isFigure(text))) &&
     places.every((met, at) => met.length === 1 && met[0] !== places[at - 1]?.[0]);
   return isRow ? cells.map((cell) => [{ ...line, ...cell }]) : undefined;
 }
