@@ -1,5 +1,6 @@
 // A stored message of a chat, and the actions for it.
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
+import { CUT_SHORT } from "@velmora/shared/utils/cut-short.ts";
 import { useAtomValue } from "jotai";
 import { CircleAlert, Pencil, RotateCcw, Trash2 } from "lucide-react";
 import { memo, useState } from "react";
@@ -15,7 +16,7 @@ import {
 } from "../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../rendering/parts/message-time.ts";
 import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
-import { CUT_SHORT, StoppedNotice } from "../rendering/parts/status-lines.tsx";
+import { StoppedNotice } from "../rendering/parts/status-lines.tsx";
 import { UserMessageContent } from "../rendering/parts/user-message-content.tsx";
 import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import { uiCopy } from "../rules/ui-copy.ts";

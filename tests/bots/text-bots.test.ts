@@ -313,6 +313,15 @@ describe("dingtalk", () => {
     expect(await ask("/stop", 2)).toContain(saved);
   });
 
+  test("an answer that the model couldn't finish doesn't look whole", async () => {
+    await using world = await openBotWorld(({ push }) => {
+      push(answer("写了一半"));
+      push(result({ subtype: "max_tokens", terminal_reason: "max_tokens" }));
+    });
+    const { ask } = await openChat(world, "dingtalk");
+    expect((await ask("写长文", 2)).at(-1)).toMatch(/^写了一半\n\n⚠️ 到了模型的长度上限/);
+  });
+
   test("an answer that is too long for one message is split", async () => {
     await using world = await openBotWorld(reply("字".repeat(8001)));
     const { ask } = await openChat(world, "dingtalk");

@@ -8,9 +8,6 @@ export function ThinkingIndicator({ startedAt }: { startedAt?: number }) {
   return <ElapsedSpinner label="正在思考..." size="sm" showElapsed={startedAt ?? true} />;
 }
 
-/** Shown if the model couldn't finish the reply. */
-export const CUT_SHORT = "到了模型的长度上限，没有写完";
-
 /** Shown while the model's provider is busy, with the time until the next attempt. */
 export function BusyNotice({ message, until }: { message: string; until: number }) {
   const [now, setNow] = useState(Date.now);

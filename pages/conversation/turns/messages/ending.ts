@@ -1,6 +1,6 @@
 // How an answer has ended. All that a conversation shows of this follows from the one word that is found here.
 import type { SDKResultSubtype } from "@velmora/shared/types/agent-message.ts";
-import { CUT_SHORT } from "../../../rendering/parts/status-lines.tsx";
+import { CUT_SHORT } from "@velmora/shared/utils/cut-short.ts";
 import type { AgentTurn } from "./agent-turn.ts";
 
 export type Ending =

@@ -1,11 +1,13 @@
 // One run of the agent for a chat: what happens in it, and how it has ended.
 import { randomUUID } from "node:crypto";
-import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { CUT_SHORT, isCutShort } from "@velmora/shared/utils/cut-short.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { asksToGoOn } from "@velmora/shared/utils/go-on.ts";
+import { describeMemoryChanges } from "@velmora/shared/utils/memory-changes.ts";
 import type { HeadlessRunCallbacks, RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 
@@ -112,6 +114,12 @@ export function describeWaiting(payload: AgentStreamPayload): string | undefined
 export function isFromNestedAgent(payload: AgentStreamPayload): boolean {
   if (payload.kind !== "sdk_message") return false;
   return "parent_tool_use_id" in payload.message && Boolean(payload.message.parent_tool_use_id);
+}
+
+/** What the chat reads below the answer: that it isn't whole, and what has changed in the personal memory. */
+export function describeBelow(messages: readonly SDKMessage[]): string[] {
+  const isCut = isCutShort(messages.findLast(({ type }) => type === "result"));
+  return [...(isCut ? [`⚠️ ${CUT_SHORT}。发送“继续”可以接着写。`] : []), ...describeMemoryChanges(messages)];
 }
 
 /** The content of a finished message of the agent. Empty for all other events. */

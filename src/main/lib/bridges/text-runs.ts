@@ -2,13 +2,12 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
-import { describeMemoryChanges } from "@velmora/shared/utils/memory-changes.ts";
 import { listAskingSessions } from "../approvals/pending-requests.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from "./chat-attachments.ts";
-import { addToAnswer, describeWaiting, runForChat, WHERE_TO_ANSWER } from "./chat-run.ts";
+import { addToAnswer, describeBelow, describeWaiting, runForChat, WHERE_TO_ANSWER } from "./chat-run.ts";
 import { defuseTags } from "./chat-text.ts";
 import { type ChatWait, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
 import { sealSecret } from "./sealed-secret.ts";
@@ -113,7 +112,7 @@ export class TextRuns {
       said: rawUserMessage,
       follow(payload) {
         const message = payload.kind === "sdk_message" ? payload.message : undefined;
-        if (message?.type === "assistant" || message?.type === "user") messages.push(message);
+        if (message && message.type !== "system" && message.type !== "prompt_suggestion") messages.push(message);
         const waiting = describeWaiting(payload);
         if (waiting && !stopped.aborted) reply(waiting).catch((error) => log.error("发送提示失败:", error));
       },
@@ -121,7 +120,7 @@ export class TextRuns {
     this.#runs.delete(run);
     if (stopped.aborted) return;
     const isKnown = run.isStoppedByChat && outcome.status === "stopped";
-    const text = isKnown ? describeMemoryChanges(messages).join("\n\n") : describeEnd(outcome, messages);
+    const text = isKnown ? describeBelow(messages).join("\n\n") : describeEnd(outcome, messages);
     if (!text) return;
     if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
     else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${text.length} 字`);
@@ -140,7 +139,7 @@ function seal(returnAddress: string): string {
 
 /** What was changed in the personal memory stays there, however the run has ended. */
 function describeEnd(outcome: RunOutcome, messages: readonly SDKMessage[]): string {
-  const texts = [describeOutcome(outcome, messages), ...describeMemoryChanges(messages)];
+  const texts = [describeOutcome(outcome, messages), ...describeBelow(messages)];
   return texts.filter(Boolean).join("\n\n") || "✅ Agent 已完成（无文本输出）";
 }
 

@@ -2,9 +2,8 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
-import { describeMemoryChanges } from "@velmora/shared/utils/memory-changes.ts";
 import { shortId } from "../bridges/bridge-log.ts";
-import { addToAnswer, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
+import { addToAnswer, describeBelow, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
 import type { OpenWait } from "../bridges/chat-waits.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
@@ -84,7 +83,7 @@ export class RunOutput {
   follow(payload: AgentStreamPayload): void {
     if (this.isEnded) return;
     const message = payload.kind === "sdk_message" ? payload.message : undefined;
-    if (message?.type === "assistant" || message?.type === "user") this.#messages.push(message);
+    if (message && message.type !== "system" && message.type !== "prompt_suggestion") this.#messages.push(message);
     if (isFromNestedAgent(payload)) return;
     this.#text = addToAnswer(this.#text, payload);
     for (const block of finalAssistantBlocks(payload)) {
@@ -136,9 +135,9 @@ export class RunOutput {
     await this.opened;
     const chatId = this.#chatId;
     if (!chatId) return;
-    const memoryChanges = describeMemoryChanges(this.#messages).join("\n\n");
-    this.#state = addNote(toEndState(this.#state, how), memoryChanges);
-    this.#text = [this.#text.trim(), memoryChanges].filter(Boolean).join("\n\n");
+    const below = describeBelow(this.#messages).join("\n\n");
+    this.#state = addNote(toEndState(this.#state, how), below);
+    this.#text = [this.#text.trim(), below].filter(Boolean).join("\n\n");
     const isShown = await this.#stream?.finish(this.#draw());
     const { messenger } = this.#context;
     if (how.status === "failed") {

@@ -45,15 +45,19 @@ test("a transcript is folded into items, without what is not for the reader", ()
   ]);
 });
 
-test("a step that was stopped hasn't failed, and the phone says that the task was stopped", () => {
+test("a step that was stopped hasn't failed, and the phone says that the task was stopped, or an answer cut short", () => {
+  const usage = { input_tokens: 1, output_tokens: 1 };
   const items = projectTranscript([
     line("assistant", "a", [{ type: "tool_use", id: "t", name: "Bash", input: {} }]),
     line("user", "r", [ended("t", "半\n\nCommand aborted")]),
     { type: "system", subtype: "stopped", _createdAt: 5 },
+    { type: "result", subtype: "success", terminal_reason: "completed", usage, _createdAt: 6 },
+    { type: "result", subtype: "max_tokens", terminal_reason: "max_tokens", usage, _createdAt: 7 },
   ]);
   expect(items).toMatchObject([
     { isError: false, isHalted: true },
     { kind: "assistant", text: "（这项任务被停止了。）" },
+    { kind: "assistant", text: "（到了模型的长度上限，没有写完。）" },
   ]);
 });
 

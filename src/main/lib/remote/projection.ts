@@ -8,6 +8,7 @@ import type {
   RemoteTranscriptItem,
 } from "@velmora/shared/types/remote-control.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { CUT_SHORT, isCutShort } from "@velmora/shared/utils/cut-short.ts";
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
@@ -119,6 +120,10 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
   if (message.type === "system" && message.subtype === "stopped") {
     const id = `assistant:stopped-${message._createdAt}`;
     return [{ type: "item", item: { id, kind: "assistant", text: "（这项任务被停止了。）" } }];
+  }
+  if (isCutShort(message)) {
+    const id = `assistant:cut-${message._createdAt}`;
+    return [{ type: "item", item: { id, kind: "assistant", text: `（${CUT_SHORT}。）` } }];
   }
   if ((message.type !== "assistant" && message.type !== "user") || message.parent_tool_use_id) return [];
   const blocks = blocksOf(message.message?.content);
