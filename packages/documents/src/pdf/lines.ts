@@ -345,7 +345,8 @@ function findRanges(rows: readonly Block[][]): Block[][][] {
     const goesOn = isTitle && isOneTable([...widest, ...range], Math.max(own, most));
     if (goesOn) above!.push(...joined.pop()!, ...range);
     else joined.push(range);
-    if (isTable && (!goesOn || own > most)) widest = range;
+    // The range itself grows with the table.
+    if (isTable && (!goesOn || own > most)) widest = [...range];
   }
   return joined;
 }
