@@ -113,6 +113,7 @@ export function collectChanges(
   /** Set until all has been told that was found when it went off. */
   let timer: NodeJS.Timeout | undefined;
   let hasNews = false;
+  let found: ChangedFile[] = [];
   const collection: Collection = {
     folders,
     family,
@@ -133,9 +134,9 @@ export function collectChanges(
     hasNews = false;
     const note = describe();
     if (notePath) writeNote(notePath, note);
-    const files = tell && (await listChanges(note));
+    if (tell) found = await listChanges(note, found);
     if (!collections.has(collection)) return;
-    if (files) tell(files);
+    tell?.(found);
     timer = undefined;
     if (hasNews) collection.tellLater();
   }
@@ -154,7 +155,7 @@ export function collectChanges(
     async end() {
       if (!collections.delete(collection)) return undefined;
       clearTimeout(timer);
-      const changes = collection.found.size > 0 ? await listChanges(describe()) : undefined;
+      const changes = collection.found.size > 0 ? await listChanges(describe(), found) : undefined;
       if (notePath) removeIfFree(notePath);
       return changes;
     },
@@ -193,11 +194,18 @@ export async function takeNotedChanges(notePath: string): Promise<ChangedFile[]>
   }
 }
 
-/** One file after the other, since many large ones would hold the core. */
-async function listChanges({ startedAt, changes }: Note): Promise<ChangedFile[]> {
+/**
+ * One file after the other, since many large ones would hold the core. `earlier` is what was found before: of a file that
+ * can't be reached any more, that still holds.
+ */
+async function listChanges({ startedAt, changes }: Note, earlier: readonly ChangedFile[] = []): Promise<ChangedFile[]> {
   const files: ChangedFile[] = [];
   await awayDisks.ask(changes.map(({ path }) => path));
   for (const { path, isShared, before, isNew } of changes) {
+    if (awayDisks.isAway(path)) {
+      files.push(...earlier.filter((file) => file.path === path));
+      continue;
+    }
     const info = await stat(path).catch(() => undefined);
     if (!info?.isFile() || (before ? await isUnchanged(path, before, info) : wasMoved(info, startedAt))) continue;
     const isMade = isNew ?? (info.birthtimeMs === 0 || info.birthtimeMs >= startedAt - CLOCK_TICK_MS);

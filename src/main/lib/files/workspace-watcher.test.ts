@@ -14,6 +14,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createFakeWindows, type FakeWindow } from "../../../host/fake/fake-windows.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { getAgentWorkspacesDir } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { collectChanges, noteOwnChange, takeNotedChanges } from "./changed-files.ts";
@@ -124,6 +125,20 @@ test("a run's record names what changed while it worked, but nothing of the pers
   write(join(project, "by-hand.md"), "again");
   await pause();
   expect(await idle.end()).toBeUndefined();
+});
+
+test("a result stays in the run's record if its share is away at the end", async () => {
+  watcher.start([project]);
+  let told: ChangedFile[] = [];
+  const run = collectChanges([project], { family: "a", tell: (files) => (told = files) });
+  await run.ready;
+  run.callBegan("1");
+  const result = write(join(project, "result.md"));
+  await expect.poll(() => told).toMatchObject([{ path: result }]);
+  const isAway = vi.spyOn(awayDisks, "isAway").mockReturnValue(true);
+  onTestFinished(() => isAway.mockRestore());
+  rmSync(result);
+  expect(await run.end()).toEqual(told);
 });
 
 test("a file that one run has just written isn't credited to another whose command goes on", async () => {

@@ -18,4 +18,6 @@ export const awayFilesExtension =
       await awayDisks.ask([place]);
       return awayDisks.isAway(place) ? { block: true, reason: new DiskAwayError(place).message } : undefined;
     });
+    // After a call, instructions are looked for in the folder.
+    api.on("tool_result", () => awayDisks.ask([cwd]));
   };
