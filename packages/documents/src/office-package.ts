@@ -119,8 +119,12 @@ export class OfficePackage implements Disposable {
   async *text(part: string): AsyncGenerator<string> {
     const entry = this.#entry(part);
     if (!entry) return;
-    const decoder = new TextDecoder();
-    for await (const bytes of this.#unpack(entry)) yield decoder.decode(bytes, { stream: true });
+    let decoder: TextDecoder | undefined;
+    for await (const bytes of this.#unpack(entry)) {
+      // Some programs for phones write UTF-16.
+      decoder ??= new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? "utf-16le" : "utf-8");
+      yield decoder.decode(bytes, { stream: true });
+    }
   }
 
   async allElements(part: string, ...names: string[]): Promise<XmlElement[]> {

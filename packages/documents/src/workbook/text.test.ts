@@ -61,6 +61,12 @@ test("a workbook is read that names a drawing which isn't there", async () => {
   expect(await workbookText(zipOf({ ...parts, ...missing }))).toBe("## 表1\n3");
 });
 
+test("a workbook whose parts are written in UTF-16 is read", async () => {
+  const parts = Object.entries(workbookParts(['<row><c t="str"><v>货款</v></c></row>']));
+  const wide = parts.map(([name, xml]) => [name, Buffer.from(`\uFEFF${xml}`, "utf16le")]);
+  expect(await workbookText(zipOf(Object.fromEntries(wide)))).toBe("## 表1\n货款");
+});
+
 test("formulas are named after the rows, once for each column that they fill", async () => {
   const row = (number: number, formula: string) =>
     `<row r="${number}"><c r="A${number}"><v>2</v></c><c r="B${number}"><f>${formula}</f><v>4</v></c></row>`;
