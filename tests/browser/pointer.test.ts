@@ -138,8 +138,8 @@ test("the tip of one button doesn't keep the pointer from the next", async () =>
 });
 
 test("an entry takes the place of the one on which it is dropped, up and down, and the new order is told", async () => {
-  const id = await visit(`<ul onmousedown="pressed = Date.now()" ondragstart="dragged = event.target; x = event.clientX;
-      if (Date.now() - pressed < 250) event.preventDefault()" ondragover="event.preventDefault()"
+  const id =
+    await visit(`<ul ondragstart="dragged = event.target; x = event.clientX" ondragover="event.preventDefault()"
     ondrop="place = event.target.closest('li'); box = place.getBoundingClientRect(); middle = box.top + box.height / 2;
       if (Math.abs(event.clientX - x) > 20) dragged.append('（下级）');
       if (event.clientY > middle) place.after(dragged); if (event.clientY < middle) place.before(dragged)">
@@ -148,4 +148,13 @@ test("an entry takes the place of the one on which it is dropped, up and down, a
     (await core.browser.drag(id, await refOf(id, from), await refOf(id, to))).order;
   expect(await drag("甲", "丙")).toEqual(["乙", "丙", "甲"]);
   expect(await drag("甲", "乙")).toEqual(["甲", "乙", "丙"]);
+});
+
+test("a drag suits lists that want the button to be held in its place, and those that take a rest there for a click", async () => {
+  const id =
+    await visit(`<div onmousedown="began = Date.now(); place = event.clientX; hasMoved = isHeld = undefined; setTimeout(() => (hasMoved ??= false), 200)"
+    onmousemove="hasMoved ??= true; if (event.clientX > place + 4) isHeld ??= Date.now() - began > 250" onmouseup="hits.push(hasMoved, isHeld)">
+    <p>甲</p><p style="margin-left: 200px">乙</p></div>`);
+  await core.browser.drag(id, await refOf(id, "甲"), await refOf(id, "乙"));
+  expect(await core.run(id, "hits")).toEqual([true, true]);
 });

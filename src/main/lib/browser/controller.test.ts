@@ -210,7 +210,7 @@ test("a drag whose target goes when it begins lets go of the button", async () =
     backendNodeId === 2 && pointer().includes("mousePressed") ? {} : (BUTTON_PAGE[method] ?? {}),
   );
   await expect(browser.drag("a", first, second)).rejects.toThrow("目标元素当前不可点击");
-  expect(pointer()).toEqual(["mouseMoved", "mousePressed", "mouseMoved", "mouseReleased"]);
+  expect(pointer()).toEqual(["mouseMoved", "mousePressed", "mouseMoved", "mouseMoved", "mouseReleased"]);
 });
 
 test("a command that times out voids the references, and the queue goes on", async () => {

@@ -11,10 +11,14 @@ import { assertSameTarget } from "./same-target.ts";
 import { settle } from "./settling.ts";
 import { buildState, trace } from "./state.ts";
 
-/** Some lists only let an entry go once the button was held for a moment, so that they can be scrolled by it. */
-const HOLD_MS = 300;
-/** With the first pixels the page begins to drag, which has to be where the button was pressed, before it scrolls. */
-const BEGIN = 6;
+/**
+ * With the first pixels the page begins to drag, which has to be where the button was pressed, before it scrolls. Some
+ * lists want the button to be held there for a moment, and others take that for a click if it hasn't moved at all.
+ */
+const BEGIN = [
+  { pixels: 3, pauseMs: 300 },
+  { pixels: 6, pauseMs: 80 },
+];
 /**
  * The parts of the way at which the pointer stops. Lists look at its direction, and if the button is released before
  * the target has accepted the element, nothing is dropped.
@@ -35,13 +39,14 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
     await assertSameTarget(operation, target);
     const start = await pointBeforePress(operation, action, source);
     await action.send(MOUSE, { ...PRESS, ...start });
-    async function moveTo(place: Point): Promise<void> {
+    async function moveTo(place: Point, pauseMs = STOP_MS): Promise<void> {
       await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...place });
-      await pause(STOP_MS);
+      await pause(pauseMs);
     }
     try {
-      await pause(HOLD_MS);
-      await moveTo({ x: start.x + BEGIN, y: start.y + BEGIN });
+      for (const { pixels, pauseMs } of BEGIN) {
+        await moveTo({ x: start.x + pixels, y: start.y + pixels }, pauseMs);
+      }
       const inList = await askList<Point>(action, "findDropPoint", target, source);
       const end = (inList && (await action.fromFrame(target, inList))) ?? (await action.pointOf(target));
       for (const part of STOPS) {
