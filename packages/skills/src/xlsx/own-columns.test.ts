@@ -94,7 +94,8 @@ test("what is written right beside a table becomes a column of it, with formulas
   );
   expect(names).toEqual(["客户", "数量", "Q1", "金额", "税 额", "列1"]);
   expect(area).toEqual(["A1:F5", "A1:F4"]);
-  expect(lines).toContain("写入 订单!E1:E3。表格“订单”已加宽到 E 列");
+  expect(lines).toContain("写入 订单!E1:E3。表格“订单”已加宽到 E 列\n");
+  expect(lines).toContain("已加宽到 F 列，公式只写了 1 行，还有 1 行空着");
   expect(formula("订单", 4, 5)).toBe("订单[[#This Row],[金额]]*0.1");
   expect(saved.text(saved.sheet("报表").cell(1, 1))).toBe("80");
   expect(await readWorkbook(saved, "订单.xlsx", { sheet: "订单", range: "D2:F2", formulas: true })).toContain(

@@ -41,7 +41,7 @@ export function takeColumns(workbook: Workbook, sheet: Sheet, written: Area, row
     const isWider = isBeside(table, written, rows, tables);
     if (isWider) {
       taken.added = { ...table.area, left: table.area.right + 1, right: written.right };
-      taken.line += `。表格“${table.name}”已加宽到 ${columnName(written.right)} 列`;
+      taken.line += `。表格“${table.name}”已加宽到 ${columnName(written.right)} 列${tellOpen(table, written, rows)}`;
       setArea(table, { ...table.area, right: written.right });
     }
     const head = { ...table.area, bottom: table.area.top };
@@ -55,6 +55,14 @@ export function takeColumns(workbook: Workbook, sheet: Sheet, written: Area, row
     );
   }
   return taken;
+}
+
+/** While people type, Excel fills a new column with its first formula, so agents may write only that. */
+function tellOpen({ area, hasHeader, hasTotals }: OwnTable, written: Area, rows: Rows): string {
+  const isFormula = (value: Scalar) => typeof value === "string" && value.startsWith("=");
+  const filled = rows.filter((row) => row.slice(area.right + 1 - written.left).some(isFormula)).length;
+  const open = area.bottom - area.top + 1 - Number(hasHeader) - Number(hasTotals) - filled;
+  return filled > 0 && open > 0 ? `，公式只写了 ${filled} 行，还有 ${open} 行空着` : "";
 }
 
 function isBeside(
