@@ -211,7 +211,7 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
       .map(
         (
           order,
-        ) => `<p>${order} <i class="icon-edit" style="cursor: pointer; display: inline-block; width: 16px; height: 16px"></i>
+        ) => `<p>${order} <i class="icon-edit" data-states="icon-save" style="cursor: pointer; display: inline-block; width: 16px; height: 16px"></i>
           <span tabindex=0 onclick="tell('icon ${order}')"><svg width=16 height=16></svg></span>`,
       )
       .join(""),

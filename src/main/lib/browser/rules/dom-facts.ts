@@ -167,10 +167,11 @@ export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
     return within.reduce((found, place) => found || findTooltip(place), "");
   }
 
-  /** The last one is the most exact. */
-  function findIconName({ attributes, within }: Place): string {
-    const names = attributes.flatMap((text, at) => (at % 2 > 0 && strings[text]?.match(ICON_NAME)) || []);
-    return names.at(-1) ?? within.reduce((found, place) => found || findIconName(place), "");
+  /** The last one is the most exact. Other attributes than the class can name icons that it has at other times. */
+  function findIconName(place: Place): string {
+    const texts = [readAttribute(place, "class"), ...place.attributes.map((text) => strings[text])];
+    const names = texts.flatMap((text) => text?.match(ICON_NAME)?.at(-1) ?? []);
+    return names[0] ?? place.within.reduce((found, inner) => found || findIconName(inner), "");
   }
 
   /** A text has the style of the element around it. */
