@@ -152,6 +152,7 @@ export class RtfReader {
     if (word === "f") group.font = number ?? 0;
     else if (word === "uc") group.substitute = Math.max(number ?? 1, 0);
     else if (word === "deleted") group.isDeleted = number !== 0;
+    else if (word === "mac") this.#codePage = "macintosh";
     else if (word === "ansicpg") this.#codePage = encodingOfCodePage(number);
     // Only occurs in the table of fonts, where the font's name follows.
     else if (word === "fcharset") {

@@ -65,6 +65,7 @@ test.each([
     "中文é",
   ],
   ["a character set of the document", `{\\rtf1\\ansi\\ansicpg936{\\fonttbl{\\f0\\fcharset1 A;}}\\f0 ${GBK}}`, "中文"],
+  ["the character set of old Macs", "{\\rtf1\\mac caf\\'8e}", "café"],
   ["characters whose second byte is a letter", "{\\ansicpg936 \\'81A\\'b5\\\\}", "丄礬"],
   ["no character set at all", GBK, "ÖÐÎÄ"],
 ])("%s", (_name, source, text) => {
