@@ -36,7 +36,15 @@ function isControl({ name, attributes: { href = "" }, amount, parts }: PageEleme
 
 export function dropMenus(element: PageElement): void {
   const { linkCount = 0, article = 0 } = element.amount ?? {};
-  if (linkCount === 0 || isChoice(element) || (article === 0 && element.name === "table" && readTable(element))) return;
+  // A list that is no menu itself is whole, with the short ones in it, such as the sections of a manual's chapter.
+  const isList = /^[uo]l$/.test(element.name) && !NAMES.test(signsOf(element));
+  if (
+    linkCount === 0 ||
+    isList ||
+    isChoice(element) ||
+    (article === 0 && element.name === "table" && readTable(element))
+  )
+    return;
   const kept: PagePart[] = [];
   let line: PagePart[] = [];
   const endLine = () => {

@@ -78,6 +78,17 @@ test("the colours of a shop's goods are no menu", () => {
   expect(page.startsWith(`# 水管\n\n颜色\n\n- 黑色\n- 白色\n- 灰色\n\n${text}`)).toBe(true);
 });
 
+test("a manual's contents are told with the short names in them", () => {
+  const sections = ["滤芯", "接头", "水表"].map((name) => `<li><a href="/x">${name}</a>`).join("");
+  const chapters = ["家里的水管应该怎样保养", "漏水时首先应该做什么"].map(
+    (name) => `<li><a href="/y">${name}</a><ul>${sections}</ul>`,
+  );
+  const page = read(`<h1>水管手册</h1><div id="content">${body}</div><div><ul>${chapters.join("")}</ul></div>`);
+  expect(page).toContain(
+    "- [家里的水管应该怎样保养](https://site.test/y)\n  - [滤芯](https://site.test/x)\n  - [接头](https://site.test/x)",
+  );
+});
+
 test("a list whose items begin with an amount is no menu", () => {
   const items = ["2 勺 [酱油]", "1 根 [大葱]", "[盐]"].map(
     (item) => `<li>${item.replace("[", '<a href="/x">').replace("]", "</a>")}</li>`,
