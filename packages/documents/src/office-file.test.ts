@@ -1,5 +1,6 @@
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
+import { packedZipOf, wordParts } from "../../../src/main/lib/files/test-documents.ts";
 import { OfficeFile } from "./office-file.ts";
 import { NAMESPACES } from "./xml.ts";
 
@@ -28,4 +29,9 @@ test("the declared type of a saved file matches its extension, and macros are ke
     "文件里有宏，叫 三月.xlsx 就打不开了。把输出文件名改成以 .xlsm 结尾",
   );
   expect(kindAs("三月.xlsm", withMacros)).toContain("macroEnabled");
+});
+
+test("a small file whose text takes more memory than there is is refused before it is read", () => {
+  const file = new OfficeFile(packedZipOf(wordParts("<w:p/>".repeat(5_000_000))), "docx", "read");
+  expect(() => file.xml(file.main)).toThrow("文件太大");
 });

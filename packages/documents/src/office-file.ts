@@ -127,8 +127,9 @@ export class OfficeFile {
   xml(part: string): Document {
     const known = this.#documents.get(part);
     if (known) return known;
-    const text = this.text(part);
-    const document = parseXml(this.#use === "change" ? text : withoutLooks(withUsualNames(text)), part);
+    const text = this.#use === "change" ? this.text(part) : withoutLooks(withUsualNames(this.text(part)));
+    if (this.#use !== "change") refuseTooManyTags(text);
+    const document = parseXml(text, part);
     this.#documents.set(part, document);
     return document;
   }
@@ -256,7 +257,16 @@ export class OfficeFile {
 
 /** The limit for the unpacked size, because a small file can contain any amount of data. */
 const MOST_BYTES = 1024 ** 3;
+/** In one part. More take over 2 GB, and that is all that the thread of a reader gets. */
+const MOST_TAGS = 5_000_000;
 const WITHOUT_TEXT = /\/(media|embeddings|fonts)\/|\.(bin|png|jpe?g|gif|emf|wmf)$/i;
+
+/** Without this, a small file could keep its reader busy for a minute before it fails, anew with each message of a chat. */
+function refuseTooManyTags(text: string): void {
+  let count = 0;
+  for (let at = text.indexOf("<"); at >= 0; at = text.indexOf("<", at + 1)) count++;
+  if (count > MOST_TAGS) throw new Problem("文件太大，读取时内存不够");
+}
 
 function unpack(bytes: Uint8Array, extension: string, use: OfficeUse): Map<string, Uint8Array> {
   let size = 0;
