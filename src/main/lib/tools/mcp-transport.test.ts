@@ -167,7 +167,9 @@ sys.stdin.read()`;
       "a",
     ]);
     expect(await hear("own", "-mnotes.server")).toEqual(["own", "beside", "."]);
+    put("installed/server/__init__.py", "");
     put("own/server.py", server("script"));
+    expect(await hear("own", "-m", "server")).toEqual(["script", "beside", "."]);
     expect(await hear("own", "server.py", "-m", "notes")).toEqual(["script", "beside", ".", "-m", "notes"]);
   },
 );

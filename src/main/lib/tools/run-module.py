@@ -13,7 +13,11 @@ def prepare():
     # This script's own folder.
     del sys.path[0]
     try:
-        is_installed = find_spec(name) is not None
+        spec = find_spec(name)
+        # A package of that name may have nothing to run.
+        if spec and spec.submodule_search_locations is not None:
+            spec = find_spec(name + ".__main__")
+        is_installed = spec is not None
     except ImportError:
         is_installed = False
     if is_installed:
