@@ -112,9 +112,8 @@ story("a draft is changed, run and saved, and its result is returned to the sess
     ...by(PARENT, { text: "对账完成，请看报告。" }),
   );
   await lin.button("选择账本").click();
-  await app.page.getByLabel("文件夹", { exact: true }).fill(project);
+  await app.page.getByLabel("文件夹", { exact: true }).fill(join(project, "三月.csv"));
   await app.page.keyboard.press("Enter");
-  await app.page.getByRole("option", { name: "三月.csv" }).dblclick();
   await expect.poll(() => draft.getByLabel("账本", { exact: true }).inputValue()).toContain("三月.csv");
   await lin.button("确认并运行").click();
   await reads(app, "等你回应");

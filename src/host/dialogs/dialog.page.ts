@@ -91,8 +91,10 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
         const entry = view.entries.find((candidate) => candidate.name === list.value);
         if (entry) finish(entry.folder ? { enter: entry.name } : choose());
       };
+      // Enter chooses a file whose whole path was typed, and otherwise opens the folder.
       path.onkeydown = ({ key }) => {
-        if (key === "Enter") finish({ enter: path.value });
+        if (key === "Enter")
+          finish(view.choose === "files" ? { choose: [], typed: path.value } : { enter: path.value });
       };
       dialog.append(path, list);
       if (view.choose === "save") dialog.append(name);
