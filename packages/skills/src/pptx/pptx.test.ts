@@ -121,8 +121,8 @@ test.each<DeckOperation>([
   { op: "replace", find: "12/29/26", with: "2026年10月" },
 ])("a new text in place of the date stays, and the number of the page goes on counting: $op", (change) => {
   const opened = openDeck(deck);
-  const [{ part }] = opened.slides as [{ part: string }];
-  const [date, number] = opened.slides[0]!.shapes.map(({ element }) => descendants(element, "a:p")[0]!);
+  const { part, shapes } = opened.slides[0]!;
+  const [date, number] = shapes.map(({ element }) => descendants(element, "a:p")[0]!);
   for (const [paragraph, type, text] of [
     [date!, "datetime1", "12/29/26"],
     [number!, "slidenum", "1"],
