@@ -287,33 +287,44 @@ function partRow(row: Block[]): Block[][] {
   return first!.map((_, at) => row.map((block) => [block[at]!]));
 }
 
-/**
- * The last line of a long name may stand beside the figures of its row, and the others above. These are nearer to one
- * another than to the rows around them.
- */
+/** One line of a long name may stand beside the figures of its row, and the others above or below it. */
 function joinNames(all: readonly Block[][]): Block[][] {
   const rows = all.flatMap((row) => (row.length > 1 ? [row] : row[0]!.map((line) => [[line]])));
-  for (let end = rows.length - 1; end > 0; end--) {
-    const line = rows[end - 1]![0]![0]!;
-    const cells = rows[end]!.filter((block) => isMet(line, block[0]!));
-    if (rows[end]!.length === 1 || cells.length !== 1) continue;
-    const besideName = (row: Block[] | undefined) => row?.find((block) => isMet(line, block[0]!)) ?? row?.[0];
-    const gap = (at: number) =>
-      (besideName(rows[at - 1])?.at(-1)?.y ?? Number.POSITIVE_INFINITY) -
-      (besideName(rows[at])?.[0]?.y ?? Number.NEGATIVE_INFINITY);
-    const isInside = (at: number) =>
-      rows[at - 1]?.length === 1 &&
-      isNextLine(besideName(rows[at])![0]!, rows[at - 1]![0]![0]!) &&
-      Math.abs(gap(at) - gap(end)) < SAME_PLACE;
-    let begin = end;
-    while (isInside(begin)) begin--;
-    // What stands above the first row is the table's title.
-    const isFirst = (rows[begin - 1]?.length ?? 1) === 1;
-    if (isFirst || Math.min(gap(begin), gap(end + 1)) < gap(end) + SAME_PLACE) continue;
-    cells[0]!.unshift(...rows.splice(begin, end - begin).flat(2));
-    end = begin;
+  for (let at = rows.length - 1; at >= 0; at--) {
+    const above = findName(rows, at, -1);
+    if (above) {
+      at -= above.count;
+      above.cell.unshift(...rows.splice(at, above.count).flat(2));
+    }
+    const below = findName(rows, at, 1);
+    if (below) below.cell.push(...rows.splice(at + 1, below.count).flat(2));
   }
   return rows;
+}
+
+/** Finds a name's lines above or below its row. They are nearer to one another than to the rows around them. */
+function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: Block; count: number } | undefined {
+  const row = rows[at]!;
+  const [line] = rows[at + step]?.[0] ?? [];
+  const [cell, ...others] = row.filter((block) => line && isMet(line, block[0]!));
+  if (row.length === 1 || !line || !cell || others.length > 0) return undefined;
+  const nameIn = (index: number) => rows[index]?.find((block) => isMet(line, block[0]!)) ?? rows[index]?.[0];
+  const gapBelow = (index: number) =>
+    (nameIn(index)?.at(-1)?.y ?? Number.POSITIVE_INFINITY) - (nameIn(index + 1)?.[0]?.y ?? Number.NEGATIVE_INFINITY);
+  const gap = (index: number, side: number) => gapBelow(side < 0 ? index - 1 : index);
+  const isInside = (index: number) => {
+    if (rows[index + step]?.length !== 1) return false;
+    const upper = Math.min(index, index + step);
+    const [last, next] = [nameIn(upper)!.at(-1)!, nameIn(upper + 1)![0]!];
+    const isTitle = isFigure(last.text) && !isFigure(next.text);
+    return !isTitle && isNextLine(next, last) && Math.abs(gap(index, step) - gap(at, step)) < SAME_PLACE;
+  };
+  let end = at;
+  while (isInside(end)) end += step;
+  // What stands above the first row is the table's title, and below the last one may be a note.
+  const isOutside = (rows[end + step]?.length ?? 1) === 1;
+  const isNearer = Math.min(gap(end, step), gap(at, -step)) >= gap(at, step) + SAME_PLACE;
+  return end !== at && !isOutside && isNearer ? { cell, count: Math.abs(end - at) } : undefined;
 }
 
 /** Finds the tables, and the texts between them. Below the title of a group, a table goes on in the same columns. */
