@@ -119,10 +119,10 @@ export class OfficePackage implements Disposable {
   async *text(part: string): AsyncGenerator<string> {
     const entry = this.#entry(part);
     if (!entry) return;
-    let decoder: TextDecoder | undefined;
+    let decoder: InstanceType<typeof TextDecoder> | undefined;
     for await (const bytes of this.#unpack(entry)) {
       // Some programs for phones write UTF-16.
-      decoder ??= new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? "utf-16le" : "utf-8");
+      if (bytes[0] === 0xff && bytes[1] === 0xfe) decoder = new TextDecoder("utf-16le");
       yield decoder.decode(bytes, { stream: true });
     }
   }
