@@ -142,7 +142,9 @@ export async function clickRef(operation: Operation, ref: string): Promise<strin
   const target = action.resolve(ref);
   const node = await readAxNode(action, target);
   if (node && hasState(node, "disabled")) {
-    throw new Error(`${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容，再重新观察。`);
+    throw new Error(
+      `${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容；都填好了，就用 BrowserPress 按 Tab 离开刚填的字段，再重新观察。`,
+    );
   }
   const isChoice = node && /option$/i.test(textValue(node.role)) && (await isOneOfSeveral(action, target));
   const keys = isChoice && { modifiers: controlKey(operation) };

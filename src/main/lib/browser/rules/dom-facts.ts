@@ -169,7 +169,8 @@ export function readDomFacts({ documents, strings }: DomSnapshot): DomFacts {
 
   /** The last one is the most exact. Other attributes than the class can name icons that it has at other times. */
   function findIconName(place: Place): string {
-    const texts = [readAttribute(place, "class"), ...place.attributes.map((text) => strings[text])];
+    const values = place.attributes.filter((_, at) => at % 2 > 0).map((text) => strings[text]);
+    const texts = [readAttribute(place, "class"), ...values];
     const names = texts.flatMap((text) => text?.match(ICON_NAME)?.at(-1) ?? []);
     return names[0] ?? place.within.reduce((found, inner) => found || findIconName(inner), "");
   }
