@@ -119,7 +119,7 @@ export class OfficePackage implements Disposable {
   async *text(part: string): AsyncGenerator<string> {
     const entry = this.#entry(part);
     if (!entry) return;
-    let decoder: InstanceType<typeof TextDecoder> | undefined;
+    let decoder = new TextDecoder();
     for await (const bytes of this.#unpack(entry)) {
       // Some programs for phones write UTF-16.
       if (bytes[0] === 0xff && bytes[1] === 0xfe) decoder = new TextDecoder("utf-16le");
