@@ -7,7 +7,6 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { listModelChannels } from "../models/model-channels.ts";
-import { isGone } from "../storage/away-disks.ts";
 import {
   getAgentDataDir,
   getAgentPersonasPath,
@@ -29,6 +28,7 @@ import { importAgents, importLibrarySkills, importMemories } from "./personal-im
 import { renameWorkspaceFolder } from "./renamed-paths.ts";
 import {
   checkAttachedPaths,
+  findAttached,
   findLocalMatch,
   hasPersonalData,
   importedSessions,
@@ -119,7 +119,7 @@ function noteLeftOut(instructions: number, memories: number): string[] {
 async function resolvePathMappings(archive: UnpackedArchive, choices: unknown): Promise<Map<string, string>> {
   const kept = new Map<string, string>();
   for (const { path, suggested } of await checkAttachedPaths(archive)) {
-    const here = [path, suggested].find((candidate) => candidate && !isGone(candidate));
+    const here = findAttached(path, suggested);
     if (here && !(isRecord(choices) && choices[path] === null)) kept.set(path, here);
   }
   return kept;

@@ -38,7 +38,7 @@ import {
   whyNoArchivePrograms,
   writeFiles,
 } from "./test-archives.ts";
-import { suggestAttachedPath } from "./unpacked-archive.ts";
+import { findAttached, suggestAttachedPath } from "./unpacked-archive.ts";
 
 const noPrograms = whyNoArchivePrograms();
 let folder: string;
@@ -621,5 +621,12 @@ describe("files of others", () => {
     expect(suggestAttachedPath("/Users/lin/资料/a", source, here)).toBe(join(homedir(), "资料/a"));
     expect(suggestAttachedPath("/Users/linda/a", source, here)).toBeUndefined();
     expect(suggestAttachedPath("/Users/lin/a", source, { ...here, platform: "win32" })).toBeUndefined();
+  });
+
+  test("a path that can't be opened here, as in another person's home, gives way to the suggested one", () => {
+    // Nobody can open a link to itself, not even an administrator.
+    const shut = join(folder, "shut");
+    symlinkSync(shut, shut);
+    expect([findAttached(shut, folder), findAttached(shut)]).toEqual([folder, undefined]);
   });
 });

@@ -6,7 +6,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AttachedPathCheck, MigrationComponent, MigrationMode } from "@velmora/shared/types/migration.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { awayDisks, isGone, requireDisk } from "../storage/away-disks.ts";
+import { awayDisks, requireDisk } from "../storage/away-disks.ts";
 import { toPortableName } from "../storage/folder-name.ts";
 import { statusOf } from "../storage/folder-trees.ts";
 import {
@@ -150,10 +150,13 @@ export async function checkAttachedPaths(archive: UnpackedArchive): Promise<Atta
   await awayDisks.ask([...paths]);
   return [...paths].map((path) => {
     const suggested = suggestAttachedPath(path, archive.manifest);
-    const exists = !isGone(path) || (suggested !== undefined && !isGone(suggested));
-    return { path, exists, ...(suggested && { suggested }) };
+    return { path, exists: findAttached(path, suggested) !== undefined, ...(suggested && { suggested }) };
   });
 }
+
+/** Its place on this machine. What lies on a disk that is away may be there; what can't be opened isn't. */
+export const findAttached = (path: string, suggested?: string): string | undefined =>
+  [path, suggested].find((place) => place !== undefined && (existsSync(place) || awayDisks.isAway(place)));
 
 /** Suggests the same path below this person's home folder, if the systems are of the same kind. */
 export function suggestAttachedPath(
