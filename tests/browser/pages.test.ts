@@ -328,20 +328,19 @@ describe("working pages", () => {
   });
 });
 
-describe.concurrent("faulty pages", () => {
-  test("a refused connection and the invalid certificate of a public host fail, and that of a local host is accepted", async ({
-    expect,
-  }) => {
-    const id = await visit("/");
-    await expect(browser.navigate(id, "127.0.0.1:2")).rejects.toThrow(
-      "页面导航失败（-102）：net::ERR_CONNECTION_REFUSED",
-    );
-    // The address of this computer in a format that isn't treated as local.
-    const publicHost = `https://[::ffff:127.0.0.1]:${site.securePort}/`;
-    await expect(browser.navigate(id, publicHost)).rejects.toThrow("net::ERR_CERT_");
-    expect(await browser.navigate(id, `https://127.0.0.1:${site.securePort}/`)).toMatchObject({ title: "首页" });
-  });
+// By itself, since even an error has only a few seconds to arrive.
+test("a refused connection and the invalid certificate of a public host fail, and that of a local host is accepted", async () => {
+  const id = await visit("/");
+  await expect(browser.navigate(id, "127.0.0.1:2")).rejects.toThrow(
+    "页面导航失败（-102）：net::ERR_CONNECTION_REFUSED",
+  );
+  // The address of this computer in a format that isn't treated as local.
+  const publicHost = `https://[::ffff:127.0.0.1]:${site.securePort}/`;
+  await expect(browser.navigate(id, publicHost)).rejects.toThrow("net::ERR_CERT_");
+  expect(await browser.navigate(id, `https://127.0.0.1:${site.securePort}/`)).toMatchObject({ title: "首页" });
+});
 
+describe.concurrent("faulty pages", () => {
   test("a page that doesn't respond times out, and the next command works", async ({ expect }) => {
     const id = await visit("/");
     await expect(browser.navigate(id, `${site.silentOrigin}/page`)).rejects.toThrow("未在 8 秒内响应 Page.navigate");
