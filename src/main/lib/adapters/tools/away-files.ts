@@ -11,6 +11,10 @@ const FILE_TOOLS = ["read", "write", "edit", "bash", "grep", "find", "ls"];
 export const awayFilesExtension =
   (cwd: string): ExtensionFactory =>
   (api) => {
+    // Another disk is asked by a process of its own. It starts while the model writes, so that no call waits for that.
+    api.on("message_start", ({ message }) => {
+      if (message.role === "assistant") awayDisks.ask([cwd]).catch(() => {});
+    });
     api.on("tool_call", async ({ toolName, input }) => {
       if (!FILE_TOOLS.includes(toolName)) return undefined;
       const { path = "" } = input as { path?: unknown };
