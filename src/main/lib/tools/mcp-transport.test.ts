@@ -143,7 +143,7 @@ test.skipIf(spawnSync("python3", ["-V"]).status !== 0)(
 said = ["${name}", beside.NAME, os.getcwd(), *sys.argv[1:]]
 print(json.dumps({"jsonrpc": "2.0", "method": "at", "params": {"said": said}}), flush=True)
 sys.stdin.read()`;
-    put("installed/notes/__init__.py", "");
+    put("installed/notes/__init__.py", "import beside");
     put("installed/notes/__main__.py", server("installed"));
     put("project/notes.py", server("a trap"));
     put("project/json.py", "raise Exception('a trap')");

@@ -3,6 +3,7 @@
 import os
 import runpy
 import sys
+from importlib.machinery import PathFinder
 from importlib.util import find_spec
 
 
@@ -14,9 +15,9 @@ def prepare():
     del sys.path[0]
     try:
         spec = find_spec(name)
-        # A package of that name may have nothing to run.
+        # A package of that name may have nothing to run. It isn't loaded yet, since it may need what lies here.
         if spec and spec.submodule_search_locations is not None:
-            spec = find_spec(name + ".__main__")
+            spec = PathFinder.find_spec(name + ".__main__", spec.submodule_search_locations)
         is_installed = spec is not None
     except ImportError:
         is_installed = False
