@@ -60,8 +60,9 @@ export async function extractZipArchive(
       if (isLink(destination)) throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
       await writeWhole(destination, (temporary) => writeEntry(readData(file.fd, entry, dataOffset), entry, temporary));
     }
-    // Or a message would say that its attachments were changed after it was sent.
-    utimesSync(destination, entry.modifiedAt, entry.modifiedAt);
+    // Or a message would say that its attachments were changed after it was sent. A backup from a time zone further east
+    // has times that are still to come, and such a file would seem to be changed by each run until then.
+    if (entry.modifiedAt < new Date()) utimesSync(destination, entry.modifiedAt, entry.modifiedAt);
   }
   return leftOut;
 }

@@ -64,7 +64,8 @@ describe("writing", () => {
     const changedAt = new Date(2024, 1, 29, 23, 59, 58);
     for (const name of ["a.txt", "long.md"]) utimesSync(at(`source/${name}`), changedAt, changedAt);
     const writer = new StreamingZipWriter(at("new/out.zip"), threshold);
-    await writer.addBuffer("\\first\\note.json", Buffer.from("[1, 1, 1, 1, 1, 1, 1, 1, 1]"));
+    const tomorrow = new Date(Date.now() + 86_400_000);
+    await writer.addBuffer("\\first\\note.json", Buffer.from("[1, 1, 1, 1, 1, 1, 1, 1, 1]"), tomorrow);
     await writer.addBuffer("first/note.json", Buffer.from("the second of its name"));
     // `unzip` garbles Chinese names, and beside a ZIP64 field it also warns of that.
     const files = Object.entries(FILES).map(([source, text]) => ({
@@ -90,6 +91,7 @@ describe("writing", () => {
     await extractZipArchive(at("new/out.zip"), at("back"));
     expect(readFiles(at("back"))).toEqual(expected);
     for (const name of ["a.txt", "long.md"]) expect(statSync(at(`back/${name}`)).mtime).toEqual(changedAt);
+    expect(statSync(at("back/first/note.json")).mtimeMs).toBeLessThanOrEqual(Date.now());
     await expect(writer.addBuffer("late", Buffer.from("x"))).rejects.toThrow("ZIP 写入器已关闭");
   });
 
