@@ -77,3 +77,12 @@ test.each<[formula: string, result: string | number | boolean]>([
 ])("=%s is %j", (formula, result) => {
   expect(work(formula)).toBe(result);
 });
+
+test("running counts of names are worked out soon, though each row asks for another range", () => {
+  const rows = Array.from({ length: 6000 }, (_, at) => [`客户${at % 1000}`, `=COUNTIF(A$1:A${at + 1},A${at + 1})`]);
+  const workbook = new Workbook(blankWorkbook());
+  const started = performance.now();
+  changeWorkbook(workbook, [{ op: "addSheet", name: "订单", rows }]);
+  expect(workbook.text(workbook.sheet("订单").cell(6000, 2))).toBe("6");
+  expect(performance.now() - started).toBeLessThan(10_000);
+});

@@ -12,12 +12,22 @@ function hits({ cells, range }: Grid, wanted: Scalar, evaluator: Evaluator): rea
   return evaluator.keep(name, () => {
     const fits = readCriterion(wanted);
     const text = textWanted(wanted);
-    if (range && text !== undefined)
+    if (range && text !== undefined && isAskedOften(range, evaluator))
       return (placesOf(cells, range, evaluator).get(text) ?? []).filter((at) => fits(cells[at]!));
     const found: number[] = [];
     for (let at = 0; at < cells.length; at++) if (fits(cells[at]!)) found.push(at);
     return found;
   });
+}
+
+/**
+ * Finding the places of all texts takes as long as looking for several. Running counts, such as "COUNTIF(A$2:A9,A9)", ask
+ * for another range in each row.
+ */
+function isAskedOften(range: string, evaluator: Evaluator): boolean {
+  const asked = evaluator.keep(`${range} asked`, () => ({ size: 1, times: 0 }));
+  asked.times++;
+  return asked.times > 10;
 }
 
 /** Where each text stands. Reports ask for many of them, one in each row. */
