@@ -5,3 +5,7 @@ export const CUT_SHORT = "到了模型的长度上限，没有写完";
 
 export const isCutShort = (message: SDKMessage | undefined): boolean =>
   message?.type === "result" && message.subtype === "max_tokens";
+
+/** Whether the last run of these messages has ended so. */
+export const endsCutShort = (messages: readonly SDKMessage[]): boolean =>
+  isCutShort(messages.findLast(({ type }) => type === "result"));

@@ -288,6 +288,16 @@ test("nor does a project on a share that is away", async () => {
   expect(await run(create())).toMatchObject({ isExcused: true, error: expect.stringContaining("暂时连不上") });
 });
 
+test("a notice says that the model couldn't finish the answer", async () => {
+  const { create, run, seen } = openAutomations(({ push }) => {
+    push(answer("写了一半"));
+    push(result({ subtype: "max_tokens", terminal_reason: "max_tokens" }));
+  });
+  await run(create({ notificationTargets: [target("c", "success")] }));
+  await until(() => seen.cards.length === 1);
+  expect(JSON.stringify(seen.cards)).toContain("写了一半\\n\\n⚠️ 到了模型的长度上限，没有写完。");
+});
+
 test("a notice holds the text of its own run, and reaches the chats after one that fails", async () => {
   const { store, create, run, seen } = openAutomations(reply("旧".repeat(12_001)), reply("第一段", "第二段"));
   const notificationTargets = [target("gone", "always"), target("off", "always", false), target("c", "success")];

@@ -2,6 +2,7 @@
 import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-defaults.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Automation, AutomationNotificationTarget, AutomationRun } from "@velmora/shared/types/automation.ts";
+import { CUT_SHORT, endsCutShort } from "@velmora/shared/utils/cut-short.ts";
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { FeishuCard } from "../feishu/message-cards.ts";
 
@@ -11,6 +12,7 @@ export type SendCard = (botId: string, chatId: string, card: FeishuCard) => Prom
  * A card with the longer text may be refused, since Chinese characters take three bytes. Then the shorter one is tried.
  */
 const SUMMARY_LIMITS = { usual: 12_000, afterRefusal: 6000 };
+const TOO_LONG = "\n\n... [内容过长，请在Velmora中查看全文]";
 
 const SUCCESS = { title: "定时任务已完成", template: "green", word: "完成", empty: "Agent 已完成（无文本输出）" };
 const FAILURE = { title: "定时任务失败", template: "red", word: "失败", empty: "没有错误详情" };
@@ -32,7 +34,10 @@ export async function notifyAutomationRunFinished(
   const summary = run.status === "success" ? extractAssistantText(messages) : (run.error ?? "未知错误");
   const { usual, afterRefusal } = SUMMARY_LIMITS;
   const limits = summary.length > afterRefusal ? [usual, afterRefusal] : [usual];
-  const cards = limits.map((limit) => buildAutomationFeishuCard(automation, run, summary.trim(), limit));
+  const end = endsCutShort(messages) ? `\n\n⚠️ ${CUT_SHORT}。` : "";
+  const cards = limits.map((limit) =>
+    buildAutomationFeishuCard(automation, run, cutText(summary.trim(), limit, TOO_LONG) + end),
+  );
   for (const { botId, chatId } of targets) {
     for (const card of cards) {
       try {
@@ -56,12 +61,7 @@ function extractAssistantText(messages: readonly SDKMessage[]): string {
     .join("\n\n");
 }
 
-function buildAutomationFeishuCard(
-  automation: Automation,
-  run: AutomationRun,
-  summary: string,
-  limit: number,
-): FeishuCard {
+function buildAutomationFeishuCard(automation: Automation, run: AutomationRun, summary: string): FeishuCard {
   const { title, template, word, empty } = run.status === "success" ? SUCCESS : FAILURE;
   const lines = [
     `**任务**: ${automation.name}`,
@@ -69,7 +69,7 @@ function buildAutomationFeishuCard(
     `**耗时**: ${formatDuration(run.durationMs)}`,
     ...(run.sessionId ? [`**工作编号**: ${run.sessionId}`] : []),
     "",
-    cutText(summary, limit, "\n\n... [内容过长，请在Velmora中查看全文]") || empty,
+    summary || empty,
     // Somebody who is away would go on waiting for the next result.
     ...(hasFailedTooOften(automation) ? ["", `连续失败 ${automation.consecutiveFailures} 次，任务已暂停。`] : []),
   ];

@@ -4,7 +4,7 @@ import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-messa
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
-import { CUT_SHORT, isCutShort } from "@velmora/shared/utils/cut-short.ts";
+import { CUT_SHORT, endsCutShort } from "@velmora/shared/utils/cut-short.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { asksToGoOn } from "@velmora/shared/utils/go-on.ts";
 import { describeMemoryChanges } from "@velmora/shared/utils/memory-changes.ts";
@@ -118,8 +118,10 @@ export function isFromNestedAgent(payload: AgentStreamPayload): boolean {
 
 /** What the chat reads below the answer: that it isn't whole, and what has changed in the personal memory. */
 export function describeBelow(messages: readonly SDKMessage[]): string[] {
-  const isCut = isCutShort(messages.findLast(({ type }) => type === "result"));
-  return [...(isCut ? [`⚠️ ${CUT_SHORT}。发送“继续”可以接着写。`] : []), ...describeMemoryChanges(messages)];
+  return [
+    ...(endsCutShort(messages) ? [`⚠️ ${CUT_SHORT}。发送“继续”可以接着写。`] : []),
+    ...describeMemoryChanges(messages),
+  ];
 }
 
 /** The content of a finished message of the agent. Empty for all other events. */
