@@ -139,9 +139,12 @@ test("headings have the numbers that are printed before them", () => {
   const levels = [1, 2].map(
     (level) => `<text:outline-level-style text:level="${level}" style:num-format="1" text:display-levels="${level}"/>`,
   );
-  const styles = `<office:document-styles${NAMES}><office:styles><text:outline-style style:name="Outline">${levels.join("")}</text:outline-style></office:styles></office:document-styles>`;
-  const body = `</text:p>${heading(1, "总则")}${heading(2, "范围")}<text:p>正文</text:p>${heading(1, "付款")}<text:p>`;
+  const plain =
+    '<style:style style:name="A" style:family="paragraph" style:list-style-name=""/><style:style style:name="B" style:family="paragraph" style:parent-style-name="A"/>';
+  const styles = `<office:document-styles${NAMES}><office:styles>${plain}<text:outline-style style:name="Outline">${levels.join("")}</text:outline-style></office:styles></office:document-styles>`;
+  const without = `<text:h text:style-name="B" text:outline-level="1">前言</text:h><text:list><text:list-header>${heading(1, "说明")}</text:list-header></text:list>`;
+  const body = `</text:p>${without}${heading(1, "总则")}${heading(2, "范围")}<text:p>正文</text:p>${heading(1, "付款")}<text:p>`;
   expect(openDocumentText(zipOf({ ...openDocumentParts("text", body), "styles.xml": styles }))).toBe(
-    "1 总则\n\n1.1 范围\n\n正文\n\n2 付款",
+    "前言\n\n说明\n\n1 总则\n\n1.1 范围\n\n正文\n\n2 付款",
   );
 });

@@ -109,7 +109,8 @@ function blocks(parent: Node | undefined, beside: Beside): string[] {
   return childElements(parent).flatMap((node, index) => {
     if (isElement(node, "text:p") || isElement(node, "text:h")) {
       const isPoint = isElement(parent, "text:list-item") && index === 0;
-      const isHeading = isElement(node, "text:h") && !isElement(parent, "text:list-item");
+      const isInList = isElement(parent, "text:list-item") || isElement(parent, "text:list-header");
+      const isHeading = isElement(node, "text:h") && !isInList;
       const number = isPoint ? beside.numberOf(parent) : isHeading ? beside.numberOf(node) : "";
       const text = lineText(node, beside).trim();
       return text ? [number + text] : [];

@@ -20,7 +20,7 @@ const FORMATS: Partial<Record<string, string>> = {
  * each heading outside of lists, in order. It returns what is printed before it, such as "3. ".
  */
 export function readPointNumbers(roots: readonly (Element | null)[]): (point: Element) => string {
-  const all = (name: "text:list-style" | "text:outline-style") =>
+  const all = (name: "text:list-style" | "text:outline-style" | "style:style") =>
     roots.flatMap((root) => (root ? descendants(root, name) : []));
   const outlines = all("text:outline-style");
   const styles = new Map(
@@ -30,6 +30,7 @@ export function readPointNumbers(roots: readonly (Element | null)[]): (point: El
     ]),
   );
   const headings = styles.get(attribute(outlines[0], "style:name")) ?? [];
+  const isOutside = readUnnumbered(all("style:style"));
   const count = countLists();
   /** Which list each outermost one belongs to, and the last of each style. */
   const uses = new Map<Element | string, string>();
@@ -37,7 +38,7 @@ export function readPointNumbers(roots: readonly (Element | null)[]): (point: El
   return (point) => {
     if (isElement(point, "text:h")) {
       const levels = headings.slice(0, Number(attribute(point, "text:outline-level") ?? 1));
-      const isCounted = levels.length > 0 && attribute(point, "text:is-list-header") !== "true";
+      const isCounted = levels.length > 0 && attribute(point, "text:is-list-header") !== "true" && !isOutside(point);
       const number = isCounted && count("", "", levels);
       return number ? `${number} ` : "";
     }
@@ -53,6 +54,24 @@ export function readPointNumbers(roots: readonly (Element | null)[]): (point: El
     const start = attribute(point, "text:start-value");
     const number = start === undefined ? count(list, "", levels) : count(list, `${begun++}`, levels, Number(start));
     return number && `${number} `;
+  };
+}
+
+/** Some headings, such as "前言", are left without a number. Their style, or one that it is based on, then names no list. */
+function readUnnumbered(all: readonly Element[]): (heading: Element) => boolean {
+  const styles = new Map(
+    all
+      .filter((style) => attribute(style, "style:family") === "paragraph")
+      .map((style) => [attribute(style, "style:name"), style]),
+  );
+  return (heading) => {
+    const seen = new Set<Element>();
+    let style = styles.get(attribute(heading, "text:style-name"));
+    while (style && !seen.has(style) && attribute(style, "style:list-style-name") === undefined) {
+      seen.add(style);
+      style = styles.get(attribute(style, "style:parent-style-name"));
+    }
+    return attribute(style, "style:list-style-name") === "";
   };
 }
 
