@@ -51,7 +51,10 @@ function compareNames(one: Value, other: Value): number {
  * since "1月" may follow "12月".
  */
 function orderOf(known: readonly Value[]): (one: Value, other: Value) => number {
-  const isNewestFirst = compareNames(known[0], known.at(-1)) > 0;
+  const isFalling = known.every((other, at) => at === 0 || compareNames(known[at - 1], other) >= 0);
+  // Two texts may also be "12月" and "1月".
+  const isSure = typeof known[0] === "number" || new Set(known).size > 2;
+  const isNewestFirst = isFalling && isSure && compareNames(known[0], known.at(-1)) > 0;
   return (one, other) => {
     if (isNewestFirst) return -compareNames(one, other);
     return typeof one === "number" ? compareNames(one, other) : Number.NaN;

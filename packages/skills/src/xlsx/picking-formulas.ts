@@ -87,8 +87,9 @@ export class PickingFormulas {
   /** A formula of a row with areas in place of their names, and of those of a table's columns. */
   #withAreas(formula: string, row: number): string {
     if (!formula.includes("[") && this.#names.size === 0) return formula;
-    return changeParts(formula, ({ all, table: name, columns }) => {
-      if (!columns) return this.#names.get(all.toLowerCase()) ?? all;
+    return changeParts(formula, ({ all, table: name, columns, call }) => {
+      // A name can be that of a function too, such as "Date".
+      if (!columns) return (call ? undefined : this.#names.get(all.toLowerCase())) ?? all;
       const table = this.#tables.find((one) => one.name.toLowerCase() === name?.toLowerCase());
       const [column, ...others] = columnsIn(columns);
       if (!table || column === undefined || others.length > 0) return all;

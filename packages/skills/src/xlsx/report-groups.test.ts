@@ -117,6 +117,12 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
     ["月份 金额", "4月 65", "3月 40", "2月 30", "1月 10"],
   ],
   [
+    "months that are texts, after the turn of a year",
+    sheet("报表", [["月份", "金额"], ...["12月", "1月", "2月", "3月"].map((name, at) => [name, ofMonth(at + 2)])]),
+    [APRIL, { op: "insertRows", sheet: "订单", before: 7, rows: [["2026-05-06", "甲", "运费", 5]] }],
+    ["月份 金额", "12月 0", "1月 10", "2月 30", "3月 40", "4月 65", "5月 5"],
+  ],
+  [
     "a month that is in both, and records that are written one by one",
     summary({ by: ["日期:月", "客户"] }),
     [
@@ -149,10 +155,10 @@ test.each<[string, WorkbookOperation, WorkbookOperation[], string[]]>([
 
 test("a report whose formulas call the records by names gets new customers", () => {
   const workbook = new Workbook(blankWorkbook());
-  const row = (at: number) => [at === 2 ? "甲" : "乙", `=SUMIF(客户列,A${at},金额列)`];
+  const row = (at: number) => [at === 2 ? "甲" : "乙", `=SUMIFS(金额列,客户列,A${at},Date,">"&DATE(2026,1,1))`];
   changeWorkbook(workbook, [sheet("订单", ORDERS)]);
   const names = insert(workbook.root, create(workbook.root, "x:definedNames"), child(workbook.root, "x:calcPr"));
-  for (const [name, column] of Object.entries({ 客户列: "B", 金额列: "D" }))
+  for (const [name, column] of Object.entries({ Date: "A", 客户列: "B", 金额列: "D" }))
     insert(names, create(names, "x:definedName", { name }, `订单!$${column}$2:$${column}$4`));
   changeWorkbook(workbook, [sheet("报表", [["客户", "金额"], row(2), row(3)])]);
   expect(changeWorkbook(workbook, [APRIL])).toContain("报表 加了新的行“丙”");
