@@ -33,10 +33,11 @@ export function choosePage(root: PageElement, titles: readonly string[]): { titl
   measure(root);
   dropControls(root);
   measure(root);
-  const heading = titles.map((title) => findHeading(root, title)).find(Boolean);
+  const headings = [false, true].flatMap((isLast) => titles.map((title) => findHeading(root, title, isLast)));
+  const heading = headings.find(Boolean);
   const front = { ...root, parts: takeBefore(root, heading ?? findStart(root)) };
   measure(front);
-  dropMenus(front);
+  dropMenus(front, false);
   dropMenus(root);
   const asides = takeAsides(root);
   if (heading?.parent) heading.parent.parts = heading.parent.parts.filter((part) => part !== heading);
@@ -50,8 +51,8 @@ export function choosePage(root: PageElement, titles: readonly string[]): { titl
 
 const tidy = (text: string) => text.replace(/\s+/g, " ").trim();
 
-/** The title as it stands on the page. */
-function findHeading(root: PageElement, title: string): PageElement | undefined {
+/** The title as it stands on the page. If it `isLast`, it is a real heading and stands behind a longer name of the site. */
+function findHeading(root: PageElement, title: string, isLast: boolean): PageElement | undefined {
   const plain = (text: string) =>
     text
       .replace(/[\s\u200b]+/g, "")
@@ -64,7 +65,8 @@ function findHeading(root: PageElement, title: string): PageElement | undefined 
     const { text } = element.amount!;
     if (text === 0 || isNavigation(element)) return;
     if (text <= longest && element.name !== "a") {
-      const fit = fitOf(plain(textOf(element)), wanted) * (/^h[1-6]$/.test(element.name) ? 2 : 1);
+      const isHeading = /^h[1-6]$/.test(element.name);
+      const fit = fitOf(plain(textOf(element)), wanted, isLast && isHeading) * (isHeading ? 2 : 1);
       if (fit > best.fit) best = { fit, element };
     }
     for (const child of childElements(element)) look(child);
@@ -77,13 +79,13 @@ function findHeading(root: PageElement, title: string): PageElement | undefined 
  * How well a text fits a title of which it is a whole part. The first part is mostly the page's own. A later one is the
  * site's name, unless it says more than what stands before it.
  */
-function fitOf(own: string, wanted: string): number {
+function fitOf(own: string, wanted: string, isLast: boolean): number {
   const [short, long] = own.length < wanted.length ? [own, wanted] : [wanted, own];
   if (short === long) return short.length * 4;
   const place = lettersIn(short) < SHORTEST_TITLE ? -1 : long.indexOf(short);
   const [before, after] = [long.slice(0, place), long.slice(place + short.length)];
   if (place < 0 || (before && !NAME_END.test(before.at(-1)!)) || (after && !NAME_END.test(after[0]!))) return 0;
-  if (before.length > short.length) return 0;
+  if (before.length > short.length && !(isLast && !after)) return 0;
   return before ? short.length : short.length * 4;
 }
 

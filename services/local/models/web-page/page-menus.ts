@@ -34,40 +34,37 @@ function isControl({ name, attributes: { href = "" }, amount, parts }: PageEleme
   return SCRIPT.test(href) || SHARING.test(href) || CONTROL.test(parts.map(textOf).join("").trim());
 }
 
-export function dropMenus(element: PageElement): void {
+/** `mayHoldLists` is false where even a list with longer names only leads to other pages. */
+export function dropMenus(element: PageElement, mayHoldLists = true, isInList = false): void {
   const { linkCount = 0, article = 0 } = element.amount ?? {};
-  // A list that is no menu itself is whole, with the short ones in it, such as the sections of a manual's chapter.
+  if (linkCount === 0 || isChoice(element) || (article === 0 && element.name === "table" && readTable(element))) return;
+  // Short lists in a list that is no menu itself belong to it, such as the sections of a manual's chapter.
   const isList = /^[uo]l$/.test(element.name) && !NAMES.test(signsOf(element));
-  if (
-    linkCount === 0 ||
-    isList ||
-    isChoice(element) ||
-    (article === 0 && element.name === "table" && readTable(element))
-  )
-    return;
+  const isWhole = isInList || (mayHoldLists && article === 0 && isList);
+  const isEntry = ({ name }: PageElement) => isWhole && /^(?:[uo]l|li)$/.test(name);
   const kept: PagePart[] = [];
   let line: PagePart[] = [];
   const endLine = () => {
-    if (!isMenu(line, signsOf(element))) kept.push(...line);
+    if (!isMenu(line, signsOf(element), isWhole)) kept.push(...line);
     line = [];
   };
   for (const part of element.parts) {
     if (isElement(part) && part.place === "block") {
       endLine();
-      if (!isMenuElement(part)) kept.push(part);
+      if (!isMenuElement(part, isEntry(part))) kept.push(part);
     } else line.push(part);
   }
   endLine();
   element.parts = kept;
-  for (const part of kept) if (isElement(part)) dropMenus(part);
+  for (const part of kept) if (isElement(part)) dropMenus(part, mayHoldLists, isEntry(part));
 }
 
-function isMenuElement(element: PageElement): boolean {
+function isMenuElement(element: PageElement, isInList: boolean): boolean {
   const { text, links, hasFile } = element.amount!;
-  return (isNavigation(element) && !hasFile && links > text / 2) || isMenu([element], signsOf(element));
+  return (isNavigation(element) && !hasFile && links > text / 2) || isMenu([element], signsOf(element), isInList);
 }
 
-function isMenu(parts: readonly PagePart[], signs: string): boolean {
+function isMenu(parts: readonly PagePart[], signs: string, isInList: boolean): boolean {
   const amount = amountOf(parts);
   const { text, links, linkCount, article, hasFile } = amount;
   const isNamed = NAMES.test(signs);
@@ -75,7 +72,7 @@ function isMenu(parts: readonly PagePart[], signs: string): boolean {
   if ((article > 0 && !isNamed) || hasFile || linkCount === 0 || PEOPLE.test(signs) || CHOICES.test(signs))
     return false;
   if (text - links < SHORT_TEXT && PLACE_TEXT.test(parts.map(textOf).join(""))) return true;
-  return hasShortLinks(amount, isNamed) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
+  return (isNamed || !isInList) && hasShortLinks(amount, isNamed) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
 }
 
 function hasShortLinks({ text, links, longLinks, linkCount, hasItems }: Amount, isNamed: boolean): boolean {

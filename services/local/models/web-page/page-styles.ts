@@ -25,6 +25,7 @@ const NESTED = /@([^{};]*)\{((?:[^{}]*\{[^{}]*\})*[^{}]*)\}/g;
 /** In pixels. */
 const WINDOW_WIDTH = 1280;
 const FONT_SIZE = 16;
+const IMPORTANT = /!\s*important/i;
 const USEFUL = /(?:^|[;\s])(?:display|visibility|white-space|float|margin(?:-left|-right)?)\s*:/i;
 
 /** Returns all that the sheets say about an element, the most important last. */
@@ -37,13 +38,16 @@ export function readSheets(sheets: string): (element: PageElement) => string {
     .replace(NESTED, (_, condition: string, rules: string) => (holds(condition) ? rules : ""));
   for (const [, selectors = "", style = ""] of plain.matchAll(/([^{}]+)\{([^{}]*)\}/g)) {
     if (!USEFUL.test(style)) continue;
+    const styles = splitByImportance(style);
     for (const selector of selectors.split(",")) {
       const steps = readSelector(selector.trim());
       const last = steps?.at(-1);
       if (!steps || !last) continue;
       const key = last.id ? `#${last.id}` : last.classes[0] ? `.${last.classes[0]}` : last.name;
       const rules = byKey.get(key) ?? [];
-      if (rules.length < MOST_RULES) rules.push({ steps, style, weight: weightOf(steps, style), place: place++ });
+      if (rules.length < MOST_RULES) {
+        rules.push(...styles.map((style) => ({ steps, style, weight: weightOf(steps, style), place: place++ })));
+      }
       byKey.set(key, rules);
     }
   }
@@ -60,14 +64,21 @@ export function readSheets(sheets: string): (element: PageElement) => string {
   };
 }
 
+function splitByImportance(style: string): string[] {
+  const declarations = style.split(";");
+  const isImportant = (declaration: string) => IMPORTANT.test(declaration);
+  const [important, others] = [declarations.filter(isImportant), declarations.filter((each) => !isImportant(each))];
+  return [important.join(";"), others.join(";")].filter((part) => USEFUL.test(part));
+}
+
 const weightOf = (steps: readonly Step[], style: string) =>
   steps.reduce(
     (sum, { id, classes, name }) => sum + (id ? 10_000 : 0) + classes.length * 100 + (name ? 1 : 0),
-    /!\s*important/i.test(style) ? 1_000_000 : 0,
+    IMPORTANT.test(style) ? 1_000_000 : 0,
   );
 
 /** Whether rules such as those of "@media screen and (min-width: 768px)" count in a window on a computer. */
-function holds(condition: string): boolean {
+export function holds(condition: string): boolean {
   const queries = /^media\b(.*)/is.exec(condition)?.[1]?.split(",") ?? [];
   return queries.some((query) => {
     const others = query.replace(/\((min|max)-width\s*:\s*([\d.]+)(px|r?em)\s*\)/gi, (fitting, limit, size, unit) => {

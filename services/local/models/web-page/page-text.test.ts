@@ -65,6 +65,8 @@ test("neither a later heading nor the site's name is taken for the title", () =>
   const part = read(`<title>管道接头 (水管手册)</title><h1>类 管道接头</h1><p>${use}</p>${later}`);
   expect(part.startsWith(`# 管道接头\n\n## 类 管道接头\n\n${use}`)).toBe(true);
   expect(read(`<title>pipes - ${site}</title><p>${site}</p>${body}`).startsWith(`# pipes - ${site}\n`)).toBe(true);
+  const last = read(`<title>滨江区水务局 - 怎样修水管</title><p>欢迎</p><h1>怎样修水管</h1>${body}`);
+  expect(last.startsWith(`# 滨江区水务局 - 怎样修水管\n\n${text}`)).toBe(true);
   const whole = "怎样修理厨房水管 - 滨江水务 - 首页";
   expect(read(`<title>${whole}</title><h2>滨江水务</h2><h1>修理厨房水管</h1>${body}`).startsWith(`# ${whole}\n`)).toBe(
     true,
@@ -78,12 +80,16 @@ test("the colours of a shop's goods are no menu", () => {
   expect(page.startsWith(`# 水管\n\n颜色\n\n- 黑色\n- 白色\n- 灰色\n\n${text}`)).toBe(true);
 });
 
-test("a manual's contents are told with the short names in them", () => {
+test("a manual's contents are told with the short names in them, but without menus", () => {
   const sections = ["滤芯", "接头", "水表"].map((name) => `<li><a href="/x">${name}</a>`).join("");
   const chapters = ["家里的水管应该怎样保养", "漏水时首先应该做什么"].map(
     (name) => `<li><a href="/y">${name}</a><ul>${sections}</ul>`,
   );
-  const page = read(`<h1>水管手册</h1><div id="content">${body}</div><div><ul>${chapters.join("")}</ul></div>`);
+  const share = `<li><p>谢谢</p><div class="share"><a href="/1">微博</a> <a href="/2">微信</a> <a href="/3">空间</a></div>`;
+  const contents = `<div><ul>${chapters.join("")}${share}</ul></div>`;
+  const page = read(`<h1>水管手册</h1><div id="content">${body}</div>${contents}`);
+  expect(page).not.toContain("微博");
+  expect(read(`${contents}<h1>水管手册</h1><div id="content">${body}</div>`)).not.toContain("滤芯");
   expect(page).toContain(
     "- [家里的水管应该怎样保养](https://site.test/y)\n  - [滤芯](https://site.test/x)\n  - [接头](https://site.test/x)",
   );
@@ -103,9 +109,10 @@ test.each([
   [".a { display: block } @media print, (max-width: 700px) { .a { display: none } }", true],
   [".a { display: none !important } div .b { display: block }", false],
   [".b { display: block } .a { display: none }", false],
+  [".a { display: block; margin: 0 !important } .a.b { display: none }", false],
 ])("what the sheet %s says for a window on a computer counts", (sheet, isShown) => {
   const others =
-    '<style media="print">.a { display: none }</style><noscript><style>.a { display: none }</style></noscript>';
+    '<style media="(max-width: 700px)">.a { display: none }</style><noscript><style>.a { display: none }</style></noscript>';
   expect(read(`<style>${sheet}</style>${others}<div><p class="a b">正文</p></div>`)).toBe(isShown ? "正文" : "");
 });
 

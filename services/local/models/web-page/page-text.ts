@@ -5,6 +5,7 @@ import { type PagePlace, shownAddress } from "./page-addresses.ts";
 import { choosePage } from "./page-choice.ts";
 import { dayOf, isPublishedIn, type PageHints, readHints } from "./page-hints.ts";
 import { writeMarkdown } from "./page-markdown.ts";
+import { holds } from "./page-styles.ts";
 import { findElement, MARK, type PageElement, type PageNode, readTree, textOf } from "./page-tree.ts";
 
 export interface WebPage {
@@ -18,9 +19,8 @@ export function readPageText({ html, url }: WebPage): string {
   const document = openPage(html);
   const base = URL.parse(document.querySelector("base[href]")?.getAttribute("href") ?? "", url)?.href ?? url;
   const hints = readHints(document);
-  const sheets = Array.from(
-    document.querySelectorAll(":not(noscript) > style:not([media*='print'])"),
-    (sheet) => (sheet as unknown as PageNode).textContent,
+  const sheets = Array.from(document.querySelectorAll(":not(noscript) > style"), (sheet) =>
+    holds(`media ${sheet.getAttribute("media") ?? ""}`) ? (sheet as unknown as PageNode).textContent : "",
   ).join("\n");
   for (const element of document.querySelectorAll(
     "script:not([type='application/ld+json']), style, noscript, template",
