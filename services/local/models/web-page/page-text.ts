@@ -19,9 +19,10 @@ export function readPageText({ html, url }: WebPage): string {
   const document = openPage(html);
   const base = URL.parse(document.querySelector("base[href]")?.getAttribute("href") ?? "", url)?.href ?? url;
   const hints = readHints(document);
-  const sheets = Array.from(document.querySelectorAll(":not(noscript) > style"), (sheet) =>
-    holds(`media ${sheet.getAttribute("media") ?? ""}`) ? (sheet as unknown as PageNode).textContent : "",
-  ).join("\n");
+  const sheets = Array.from<PageNode>(document.querySelectorAll(":not(noscript) > style"))
+    .filter((sheet) => holds(`media ${sheet.getAttribute("media") ?? ""}`))
+    .map(({ textContent }) => textContent)
+    .join("\n");
   for (const element of document.querySelectorAll(
     "script:not([type='application/ld+json']), style, noscript, template",
   ))
