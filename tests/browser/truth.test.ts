@@ -248,7 +248,8 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
   {
     title: "what a style writes can be clicked, and isn't told again with each step",
     page: `<style>[data-label]::before { content: attr(data-label) "：" } i::after { content: "展开" }</style>
-      <table>${["A103", "A104"].map((order) => `<tr><td data-label=单号>${order}<td><i onclick="this.after('明细')"></i>`).join("")}</table>`,
+      <table>${["A103", "A104"].map((order) => `<tr><td data-label=单号>${order}<td><i onclick="this.after('明细')"></i>`).join("")}</table>
+      <div role=group aria-label=联系人 data-label=电话><a href=#>138</a></div>`,
     see: async (id) => {
       await observe(id);
       const [, second] = (await core.browser.find(id, { name: "展开" })).elements;
@@ -484,16 +485,25 @@ test("references outlive a search, and the next answer doesn't repeat the page",
   await core.browser.click(id, first!.ref!);
 });
 
-test("references outlive a new address of the same document, and only what is new there is told", async () => {
+test("references outlive a new address of the same document if what is new there is told, and only then", async () => {
   const id =
     await core.visit(`<a href="#more" onclick="more.hidden = false">更多</a><p id=more hidden><button>移动</button></p>
     <button onclick="history.pushState(0, '', '/moved'); tell('moved on')">下一页</button>`);
   const [more, next] = (await observe(id)).map(({ ref }) => ref!);
-  await core.browser.click(id, more!);
-  const { url, elements } = await core.browser.observeChanges(id, { effects: null });
+  const clickAndLook = async (ref: string) => {
+    const effects = core.browser.followEffects(id);
+    await core.browser.click(id, ref);
+    const seen = await core.browser.observeChanges(id, { effects });
+    await effects?.end();
+    return seen;
+  };
+  const { url, elements } = await clickAndLook(more!);
   expect([url.slice(-5), elements.map(({ name }) => name)]).toEqual(["#more", ["移动"]]);
-  for (const _ of "12") await core.browser.click(id, next!);
+  for (const _ of "12") await clickAndLook(next!);
   await expect.poll(() => core.site.told.slice(-2)).toEqual(["moved on", "moved on"]);
+  await core.run(id, "void setTimeout(() => history.pushState(0, '', '/by-itself'), 200)");
+  await core.browser.waitFor(id, { kind: "text", value: "没有的" }, 1000);
+  await expect(core.browser.click(id, next!)).rejects.toThrow("元素引用已失效");
 });
 
 test("a page's words can't be taken for the program's", async () => {

@@ -189,7 +189,8 @@ function forgetGone(
 
 const placeOf = ({ frame, backendNodeId }: PageNode) => ({ backendNodeId, process: frame.process });
 const keyOfPlace = ({ backendNodeId, process }: ElementPlace) => `${process?.id ?? ""} ${backendNodeId}`;
-const keyOf = (node: PageNode) => keyOfPlace(placeOf(node));
+/** What a style writes has the place of its element, which may be told as well. Only the node around it is its own. */
+const keyOf = (node: PageNode) => keyOfPlace(placeOf(node.ax.backendDOMNodeId ? node : (node.parent ?? node)));
 
 function describePage(tab: Tab, elements: ObservedElement[], more: number): BrowserObservation {
   updateNavigationState(tab);

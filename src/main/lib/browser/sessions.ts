@@ -137,9 +137,9 @@ function followPage(tab: Tab): void {
     });
   }
   view.on("in-page", () => {
-    // The document is the same one, and so are its elements. But if the person has gone on, they may belong to something
-    // else by now, such as a button of the next article.
-    if (tab.agentOperations.size === 0) invalidateTabDocument(tab);
+    // The document is the same one, and so are its elements. But they may belong to something else by now, such as a
+    // button of the next article. So they stay known only if the agent is told at once what has changed.
+    if (tab.followedSteps === 0) invalidateTabDocument(tab);
     updateNavigationState(tab);
   });
   view.on("title", () => updateNavigationState(tab));
