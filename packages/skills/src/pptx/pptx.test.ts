@@ -136,6 +136,17 @@ test.each<DeckOperation>([
   expect(readDeck(opened, "a.pptx")).toContain("2026年10月");
 });
 
+test("a date goes on changing by itself if only the words beside it are replaced", () => {
+  const opened = openDeck(deck);
+  const { part, shapes } = opened.slides[0]!;
+  const paragraph = descendants(shapes[0]!.element, "a:p")[0]!;
+  const text = create(paragraph, "a:t", {}, "12/29/26");
+  insert(paragraph, create(paragraph, "a:fld", { id: "{1}", type: "datetime1" }, text));
+  const words = paragraph.textContent!;
+  changeDeck(opened, [{ op: "replace", find: words, with: words.replace("12/29/26", "，12/29/26") }]);
+  expect(descendants(opened.file.xml(part), "a:fld")).toHaveLength(1);
+});
+
 test("a paragraph on a new level is indented further", () => {
   const shape = { op: "text", slide: 2, shape: 2 } as const;
   const { slides } = openDeck(change({ ...shape, with: "甲" }, { ...shape, with: ["甲", "  乙"] }));

@@ -49,15 +49,16 @@ export function replaceText(
       .join("")
       .indexOf(find, from);
     if (start < 0) return count;
-    const whole = takenText(textNodes(paragraph, kind), start, start + find.length);
-    for (const { parentNode, textContent } of whole.nodes)
-      if (isDate(parentNode) && find.includes(textContent!)) leaveField(parentNode);
+    const dates = takenText(textNodes(paragraph, kind), start, start + find.length)
+      .nodes.filter(({ parentNode, textContent }) => isDate(parentNode) && find.includes(textContent!))
+      .map((node) => ({ node, old: node.textContent }));
     for (const change of changes) {
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
       check?.(takenText(nodes, from, to));
       replaceRange(nodes, from, to, change.text);
     }
+    for (const { node, old } of dates) if (node.textContent !== old) leaveField(node.parentNode as Element);
     count++;
     from = start + (kind === "w" ? text.replaceAll("\n", "") : text).length;
   }
