@@ -10,8 +10,8 @@ export interface Amount {
   linkCount: number;
   article: number;
   hasFile: boolean;
-  /** Whether it lists things with words before a link, such as "2 勺" before an ingredient. No menu does. */
-  hasItems: boolean;
+  /** How many entries of lists have words before a link, such as "2 勺" before an ingredient. */
+  items: number;
 }
 
 const LONG_LINK = 20;
@@ -25,7 +25,7 @@ const nothing = (): Amount => ({
   linkCount: 0,
   article: 0,
   hasFile: false,
-  hasItems: false,
+  items: 0,
 });
 
 const isLink = ({ name }: PageElement) => name === "a" || name === "button";
@@ -43,9 +43,12 @@ export function measure(element: PageElement, isInLink = false): void {
     const { address = "", attributes } = element;
     amount.hasFile = attributes.download !== undefined || FILE.test(address) || FILE.test(textOf(element));
   }
-  if (element.name === "li" && amount.linkCount > 0 && beginsWithWords(element)) amount.hasItems = true;
+  if (element.name === "li" && amount.linkCount > 0 && beginsWithWords(element)) amount.items++;
   element.amount = amount;
 }
+
+/** No menu does, though one of its entries can be "你好，请登录". */
+export const listsThings = ({ items, linkCount }: Amount) => items > 0 && items >= linkCount / 2;
 
 function beginsWithWords(element: PageElement): boolean {
   const first = element.parts.find((part) => (isElement(part) ? part.amount!.text > 0 : part.trim()));
@@ -63,9 +66,8 @@ export function amountOf(parts: readonly PagePart[]): Amount {
       continue;
     }
     const { amount = nothing() } = part;
-    for (const key of ["text", "links", "longLinks", "linkCount", "article"] as const) sum[key] += amount[key];
+    for (const key of ["text", "links", "longLinks", "linkCount", "article", "items"] as const) sum[key] += amount[key];
     sum.hasFile ||= amount.hasFile;
-    sum.hasItems ||= amount.hasItems;
   }
   return sum;
 }

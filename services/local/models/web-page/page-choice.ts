@@ -1,6 +1,6 @@
 // Chooses what of a page is told, and in which order: from its title on as it stands there, then what stands before the title
 // and beside the text.
-import { amountOf, lettersIn, measure } from "./page-amounts.ts";
+import { amountOf, lettersIn, listsThings, measure } from "./page-amounts.ts";
 import { dropControls, dropMenus, isChoice } from "./page-menus.ts";
 import {
   childElements,
@@ -147,8 +147,8 @@ function takeAsides(root: PageElement): PagePart[] {
     hasBegun ||= element.isArticle;
     element.parts = element.parts.filter((part) => {
       if (!isElement(part) || isChoice(part)) return true;
-      const { article, text, links, linkCount, hasFile, hasItems } = part.amount!;
-      const isList = !hasBegun && !hasFile && !hasItems && linkCount > 2 && links > text / 2;
+      const { article, text, links, linkCount, hasFile } = part.amount!;
+      const isList = !hasBegun && !hasFile && !listsThings(part.amount!) && linkCount > 2 && links > text / 2;
       const isAside = article === 0 && (part.name === "aside" || ASIDE.test(signsOf(part)) || isList);
       if (isAside) taken.push(part);
       else take(part);

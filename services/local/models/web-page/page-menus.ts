@@ -1,5 +1,5 @@
 // Leaves out the menus of a page: links with short names and hardly anything beside them.
-import { type Amount, amountOf } from "./page-amounts.ts";
+import { type Amount, amountOf, listsThings } from "./page-amounts.ts";
 import { readTable } from "./page-table.ts";
 import { isElement, isNavigation, type PageElement, type PagePart, signsOf, textOf } from "./page-tree.ts";
 
@@ -75,7 +75,8 @@ function isMenu(parts: readonly PagePart[], signs: string, isInList: boolean): b
   return (isNamed || !isInList) && hasShortLinks(amount, isNamed) && !PEOPLE_TEXT.test(parts.map(textOf).join(""));
 }
 
-function hasShortLinks({ text, links, longLinks, linkCount, hasItems }: Amount, isNamed: boolean): boolean {
-  if (hasItems && !isNamed) return false;
+function hasShortLinks(amount: Amount, isNamed: boolean): boolean {
+  const { text, links, longLinks, linkCount } = amount;
+  if (listsThings(amount) && !isNamed) return false;
   return linkCount >= (isNamed ? 1 : 3) && links >= text * 0.7 && longLinks < links * (isNamed ? 0.6 : 0.3);
 }

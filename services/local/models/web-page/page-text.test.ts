@@ -95,12 +95,14 @@ test("a manual's contents are told with the short names in them, but without men
   );
 });
 
-test("a list whose items begin with an amount is no menu", () => {
-  const items = ["2 勺 [酱油]", "1 根 [大葱]", "[盐]"].map(
-    (item) => `<li>${item.replace("[", '<a href="/x">').replace("]", "</a>")}</li>`,
+test("a list whose items begin with an amount is no menu, but one that greets the visitor is", () => {
+  const list = (...items: string[]) =>
+    `<div><ul>${items.map((item) => `<li>${item.replace("[", '<a href="/x">').replace("]", "</a>")}</li>`).join("")}</ul></div>`;
+  const page = read(
+    `${list("你好，[请登录]", "[我的订单]", "[网站地图]")}<h1>烧鱼</h1><div id="content">${body}</div>${list("2 勺 [酱油]", "1 根 [大葱]", "[盐]")}`,
   );
-  const page = read(`<h1>烧鱼</h1><div id="content">${body}</div><div><ul>${items.join("")}</ul></div>`);
   expect(page).toContain("- 2 勺 [酱油](https://site.test/x)\n- 1 根 [大葱](https://site.test/x)\n- [盐]");
+  expect(page).not.toContain("请登录");
 });
 
 test.each([
