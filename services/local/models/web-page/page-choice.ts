@@ -44,9 +44,9 @@ export function choosePage(root: PageElement, titles: readonly string[]): { titl
   const parts = [...root.parts, ...asides, ...front.parts];
   tellAddressesOnce(parts);
   const [first = "", ...others] = titles.map(tidy);
-  const own = heading && tidy(textOf(heading));
+  const known = heading ? tidy(textOf(heading)) : first;
   // What stands at a title's end may only be the site's name.
-  return { title: own ? (others.find((title) => title.endsWith(own)) ?? own) : first, parts };
+  return { title: others.find((title) => title.endsWith(known)) ?? known, parts };
 }
 
 const tidy = (text: string) => text.replace(/\s+/g, " ").trim();

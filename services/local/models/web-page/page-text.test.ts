@@ -67,6 +67,8 @@ test("neither a later heading nor the site's name is taken for the title", () =>
   expect(read(`<title>pipes - ${site}</title><p>${site}</p>${body}`).startsWith(`# pipes - ${site}\n`)).toBe(true);
   const last = read(`<title>滨江区水务局 - 怎样修水管</title><p>欢迎</p><h1>怎样修水管</h1>${body}`);
   expect(last.startsWith(`# 滨江区水务局 - 怎样修水管\n\n${text}`)).toBe(true);
+  const inBrackets = "Joining Long Pipes (pipes: the portable manual for everybody)";
+  expect(read(`<title>${inBrackets}</title><h3>2 Joining</h3>${body}`).startsWith(`# ${inBrackets}\n`)).toBe(true);
   const whole = "怎样修理厨房水管 - 滨江水务 - 首页";
   expect(read(`<title>${whole}</title><h2>滨江水务</h2><h1>修理厨房水管</h1>${body}`).startsWith(`# ${whole}\n`)).toBe(
     true,
