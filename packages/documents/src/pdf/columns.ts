@@ -32,10 +32,13 @@ export function partFigures(cell: Cell, others: readonly Cell[]): Cell[] {
   const at = words.findIndex(
     ({ left }, index) =>
       isFigure(words[index - 1]?.text ?? "") &&
-      others.some((other) => other !== cell && other.words.some((word) => Math.abs(word.left - left) < SAME_PLACE)),
+      others.some((other) => other !== cell && other.words.some((word) => isStart(word, left))),
   );
   return at < 0 ? [cell] : [joinWords(words.slice(0, at)), ...partFigures(joinWords(words.slice(at)), others)];
 }
+
+/** Parts of telephone numbers, and signs such as "%", often stand below one another, too. */
+const isStart = (word: Word, left: number) => !word.isInside && Math.abs(word.left - left) < SAME_PLACE;
 
 /** Short cells are read first, because a heading may extend over several columns. */
 export function joinMet(table: readonly Cell[][]): Span[] {

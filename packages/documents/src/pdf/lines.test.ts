@@ -230,6 +230,18 @@ test("a cell that nearly touches the next one stays apart, and a line between tw
   expect(layOutPage(page, rules)).toBe("数量\t说明\n120\t黄铜加厚\n35\t塑料");
 });
 
+test("a cell whose text consists of several numbers stays whole, also if they stand below those of other cells", () => {
+  const phone = (text: string, y: number) => ({
+    ...piece(text, 60, y),
+    figures: [
+      { text: text.slice(0, 3), left: 60, right: 90 },
+      { text: text.slice(4), left: 100, right: 150 },
+    ],
+  });
+  const page = [piece("王芳", 0, 0), phone("030 12345", 0), piece("李强", 0, 20), phone("040 98765", 20)];
+  expect(layOutPage(page)).toBe("王芳\t030 12345\n李强\t040 98765");
+});
+
 /** A table whose texts stand 20 below one another and 100 beside one another. */
 const rowsOf = (table: string[][]) =>
   table.flatMap((row, line) => row.flatMap((text, column) => (text ? [piece(text, column * 100, line * 20)] : [])));

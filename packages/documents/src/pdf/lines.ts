@@ -145,7 +145,7 @@ function joinPieces(
       last.right = left + width;
       addWord(last.words, first!, gap > size * GAP.word);
     } else lines.push({ text: str, left, right: left + width, y, size, words: [{ ...first! }] });
-    for (const word of others) addWord(lines.at(-1)!.words, word);
+    for (const word of others) addWord(lines.at(-1)!.words, { ...word, isInside: true });
   }
   return lines;
 }

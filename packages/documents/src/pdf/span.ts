@@ -16,6 +16,8 @@ export interface Cell extends Span {
 
 export interface Word extends Span {
   text: string;
+  /** Whether it was written as one text with the word before it. */
+  isInside?: boolean;
 }
 
 export interface Span {
