@@ -378,6 +378,15 @@ test("a long name goes on below its figures, and the title of the next group and
   expect(layOutPage(dates)).toBe("2026-01-04\t35\n二月\n2026-02-05\t16");
 });
 
+test("a long name below the title of its group is a cell, where the title stands as far away as a row", () => {
+  const page = [
+    ...[piece("地区", 0, 0), piece("人数", 150, 0), piece("江苏省", 0, 20)],
+    ...[piece("苏州市吴中区", 0, 40), piece("木渎镇", 0, 52), piece("711", 150, 52)],
+    ...[piece("无锡市", 0, 72), piece("462", 150, 72)],
+  ];
+  expect(layOutPage(page)).toBe("地区\t人数\n江苏省\n苏州市吴中区木渎镇\t711\n无锡市\t462");
+});
+
 test("a cell that is written late stands between the same lines as the rest of its row, at any height", () => {
   const rules = [0, 15, 45, 60].map((y) => ({ left: -5, right: 300, top: 798 - y, bottom: 798 - y }));
   const page = [
