@@ -91,7 +91,7 @@ export function holds(condition: string): boolean {
 
 /** Undefined if it has conditions that can't be told here, such as ":hover". */
 function readSelector(selector: string): Step[] | undefined {
-  if (!/^[\w\-.#\s>]+$/.test(selector)) return undefined;
+  if (!/^(?:[\w\-.#\s>]|\\[^\w\s])+$/.test(selector)) return undefined;
   const parts = selector
     .replace(/\s*>\s*/g, "> ")
     .split(/\s+/)
@@ -99,7 +99,8 @@ function readSelector(selector: string): Step[] | undefined {
   return parts.map((part) => ({
     name: /^[\w-]+/.exec(part)?.[0].toLowerCase() ?? "",
     id: /#([\w-]+)/.exec(part)?.[1] ?? "",
-    classes: Array.from(part.matchAll(/\.([\w-]+)/g), ([, name]) => name!),
+    // Such as "md:block", which is written as ".md\:block".
+    classes: Array.from(part.matchAll(/(?<!\\)\.((?:[\w-]|\\.)+)/g), ([, name]) => name!.replaceAll("\\", "")),
     isParent: part.endsWith(">"),
   }));
 }

@@ -109,6 +109,7 @@ test("a list whose items begin with an amount is no menu, but one that greets th
 
 test.each([
   [".a { display: none } @media (min-width: 48em) { .a { display: block } }", true],
+  [".a { display: none } @media (min-width: 768px) { .md\\:c { display: block } }", true],
   [".a { display: none } div .b { display: block }", true],
   [".a { display: block } @media print, (max-width: 700px) { .a { display: none } }", true],
   [".a { display: none !important } div .b { display: block }", false],
@@ -117,7 +118,7 @@ test.each([
 ])("what the sheet %s says for a window on a computer counts", (sheet, isShown) => {
   const others =
     '<style media="(max-width: 700px)">.a { display: none }</style><noscript><style>.a { display: none }</style></noscript>';
-  expect(read(`<style>${sheet}</style>${others}<div><p class="a b">正文</p></div>`)).toBe(isShown ? "正文" : "");
+  expect(read(`<style>${sheet}</style>${others}<div><p class="a b md:c">正文</p></div>`)).toBe(isShown ? "正文" : "");
 });
 
 test("joined cells keep their columns, also under a title, and a table that arranges the page is none", () => {
