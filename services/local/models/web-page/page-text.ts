@@ -19,7 +19,7 @@ export function readPageText({ html, url }: WebPage): string {
   const document = openPage(html);
   const base = URL.parse(document.querySelector("base[href]")?.getAttribute("href") ?? "", url)?.href ?? url;
   const hints = readHints(document);
-  const sheets = Array.from<PageNode>(document.querySelectorAll(":not(noscript) > style"))
+  const sheets = Array.from(document.querySelectorAll(":not(noscript) > style") as unknown as Iterable<PageNode>)
     .filter((sheet) => holds(`media ${sheet.getAttribute("media") ?? ""}`))
     .map(({ textContent }) => textContent)
     .join("\n");
