@@ -78,11 +78,18 @@ test.each<[formula: string, result: string | number | boolean]>([
   expect(work(formula)).toBe(result);
 });
 
-test("running counts of names are worked out soon, though each row asks for another range", () => {
-  const rows = Array.from({ length: 6000 }, (_, at) => [`客户${at % 1000}`, `=COUNTIF(A$1:A${at + 1},A${at + 1})`]);
-  const workbook = new Workbook(blankWorkbook());
-  const started = performance.now();
-  changeWorkbook(workbook, [{ op: "addSheet", name: "订单", rows }]);
-  expect(workbook.text(workbook.sheet("订单").cell(6000, 2))).toBe("6");
-  expect(performance.now() - started).toBeLessThan(10_000);
+test("running counts, which ask for another range in each row, take no longer where the condition is a plain name", () => {
+  const timeFor = (condition: string) => {
+    const workbook = new Workbook(blankWorkbook());
+    const rows = Array.from({ length: 4000 }, (_, at) => [
+      `${"A".repeat(at % 200)}${at}`,
+      `=COUNTIF(A$1:A${at + 1},${condition}A${at + 1})`,
+    ]);
+    const started = performance.now();
+    changeWorkbook(workbook, [{ op: "addSheet", name: "订单", rows }]);
+    expect(workbook.text(workbook.sheet("订单").cell(4000, 2))).toBe("1");
+    return performance.now() - started;
+  };
+  const usual = timeFor('"="&');
+  expect(timeFor("")).toBeLessThan(usual * 4);
 });
