@@ -370,10 +370,17 @@ test("a long name whose last line stands beside the figures is a cell, and the t
 test("a long name goes on below its figures, and the title of the next group and a note don't belong to it", () => {
   const row = (y: number, name: string, figure: string) => [piece(name, 0, y), piece(figure, 150, y)];
   const page = [
-    ...[...row(0, "浙江省杭州市", "9008"), piece("西湖区", 0, 12), ...row(32, "苏州市", "711")],
+    ...[
+      ...row(-20, "地区", "人数"),
+      ...row(0, "浙江省杭州市", "9008"),
+      piece("西湖区", 0, 12),
+      ...row(32, "苏州市", "711"),
+    ],
     ...[piece("二月", 0, 52), ...row(72, "无锡市", "462"), piece("未经审计", 0, 84)],
   ];
-  expect(layOutPage(page)).toBe("浙江省杭州市西湖区\t9008\n苏州市\t711\n二月\n无锡市\t462\n未经审计");
+  const text = "地区\t人数\n浙江省杭州市西湖区\t9008\n苏州市\t711\n二月\n无锡市\t462\n未经审计";
+  expect(layOutPage(page)).toBe(text);
+  expect(layOutPage([...page, ...row(120, "部门", "工资")])).toBe(`${text}\n部门\t工资`);
   const dates = [...row(0, "2026-01-04", "35"), piece("二月", 0, 11), ...row(24, "2026-02-05", "16")];
   expect(layOutPage(dates)).toBe("2026-01-04\t35\n二月\n2026-02-05\t16");
 });

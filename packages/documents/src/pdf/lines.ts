@@ -321,10 +321,11 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
   };
   let end = at;
   while (isInside(end)) end += step;
-  // What stands above the first row is the table's title, and below the last one may be a note. The title of a group stands
-  // as far away as a row.
-  const isGroup = Math.abs(gap(end, step) - gap(at, -step)) < SAME_PLACE;
-  const isOutside = !isGroup && (rows[end + step]?.length ?? 1) === 1;
+  // What stands above the first row is the table's title, and below the last one may be a note, with another table after it.
+  // Rows and titles of groups stand equally far apart.
+  const isEven = Math.abs(gap(end, step) - gap(at, -step)) < SAME_PLACE;
+  const isSingle = (rows[end + step]?.length ?? 1) === 1;
+  const isOutside = step < 0 ? isSingle && !isEven : isSingle || !isEven;
   const isNearer = Math.min(gap(end, step), gap(at, -step)) >= gap(at, step) + SAME_PLACE;
   return end !== at && !isOutside && isNearer ? { cell, count: Math.abs(end - at) } : undefined;
 }
