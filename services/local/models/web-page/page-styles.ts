@@ -32,8 +32,9 @@ const USEFUL = /(?:^|[;\s])(?:display|visibility|white-space|float|margin(?:-lef
 export function readSheets(sheets: string): (element: PageElement) => string {
   const byKey = new Map<string, Rule[]>();
   let place = 0;
+  // Ends with a whole rule, since looking for the end of half an embedded font would take minutes.
   const plain = sheets
-    .slice(0, LONGEST_SHEETS)
+    .slice(0, sheets.lastIndexOf("}", LONGEST_SHEETS) + 1)
     .replace(/\/\*[\s\S]*?\*\//g, "")
     .replace(NESTED, (_, condition: string, rules: string) => (holds(condition) ? rules : ""));
   for (const [, selectors = "", style = ""] of plain.matchAll(/([^{}]+)\{([^{}]*)\}/g)) {

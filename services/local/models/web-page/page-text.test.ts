@@ -121,6 +121,11 @@ test.each([
   expect(read(`<style>${sheet}</style>${others}<div><p class="a b md:c">正文</p></div>`)).toBe(isShown ? "正文" : "");
 });
 
+test("a page with a large font in its styles is read without delay", () => {
+  const font = `@font-face { src: url(data:font/woff2;base64,${"A".repeat(700_000)}) }`;
+  expect(read(`<style>.a { display: none } ${font}</style><p class="a">暗文</p><p>正文</p>`)).toBe("正文");
+});
+
 test("joined cells keep their columns, also under a title, and a table that arranges the page is none", () => {
   const page =
     read(`<table><tr><td colspan="99">收费表</td></tr><tr><td rowspan="2">水费<td>居民<td>3元</tr><tr><td>单位<td>5元|吨</tr></table>
