@@ -25,6 +25,8 @@ const NESTED = /@([^{};]*)\{((?:[^{}]*\{[^{}]*\})*[^{}]*)\}/g;
 /** In pixels. */
 const WINDOW_WIDTH = 1280;
 const FONT_SIZE = 16;
+/** Such as "(min-width: 768px)", which is also written as "(width >= 768px)". */
+const WIDTH = /\((min-width\s*:|max-width\s*:|width\s*[<>]=?)\s*([\d.]+)(px|r?em)\s*\)/gi;
 const IMPORTANT = /!\s*important/i;
 const USEFUL = /(?:^|[;\s])(?:display|visibility|white-space|float|margin(?:-left|-right)?)\s*:/i;
 
@@ -82,9 +84,9 @@ const weightOf = (steps: readonly Step[], style: string) =>
 export function holds(condition: string): boolean {
   const queries = /^media\b(.*)/is.exec(condition)?.[1]?.split(",") ?? [];
   return queries.some((query) => {
-    const others = query.replace(/\((min|max)-width\s*:\s*([\d.]+)(px|r?em)\s*\)/gi, (fitting, limit, size, unit) => {
+    const others = query.replace(WIDTH, (fitting, limit, size, unit) => {
       const width = Number(size) * (unit === "px" ? 1 : FONT_SIZE);
-      return (limit === "min" ? width <= WINDOW_WIDTH : width >= WINDOW_WIDTH) ? "" : fitting;
+      return (/min|>/i.test(limit) ? width <= WINDOW_WIDTH : width >= WINDOW_WIDTH) ? "" : fitting;
     });
     return /^(?:\s|\b(?:only|screen|all|and)\b)*$/i.test(others);
   });

@@ -110,6 +110,7 @@ test("a list whose items begin with an amount is no menu, but one that greets th
 test.each([
   [".a { display: none } @media (min-width: 48em) { .a { display: block } }", true],
   [".a { display: none } @media (min-width: 768px) { .md\\:c { display: block } }", true],
+  [".a { display: none } @media (width >= 48rem) { .a { display: block } }", true],
   [".a { display: none } div .b { display: block }", true],
   [".a { display: block } @media print, (max-width: 700px) { .a { display: none } }", true],
   [".a { display: none !important } div .b { display: block }", false],
