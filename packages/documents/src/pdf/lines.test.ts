@@ -394,6 +394,19 @@ test("a long name below the title of its group is a cell, where the title stands
   expect(layOutPage(page)).toBe("地区\t人数\n江苏省\n苏州市吴中区木渎镇\t711\n无锡市\t462");
 });
 
+test.each([
+  ["letters of another font stand higher in their row", 18, 2, ["转账"]],
+  ["other cells have several lines", 28, 0, ["杭州市", "西湖区"]],
+])("the title of a group isn't the beginning of the name below it, also where %s", (_, height, raised, lines) => {
+  const row = (y: number) => [
+    ...[piece("Shop", 0, y - raised), piece("35", 100, y - raised)],
+    ...lines.map((line, at) => piece(line, 150, y + at * 12)),
+  ];
+  const page = [...row(0), piece("二月", 0, height), ...row(height + 18), ...row(height * 2 + 18)];
+  const text = `Shop\t35\t${lines.join("")}`;
+  expect(layOutPage(page)).toBe(`${text}\n二月\n${text}\n${text}`);
+});
+
 test("a cell that is written late stands between the same lines as the rest of its row, at any height", () => {
   const rules = [0, 15, 45, 60].map((y) => ({ left: -5, right: 300, top: 798 - y, bottom: 798 - y }));
   const page = [

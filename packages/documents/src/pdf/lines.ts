@@ -326,7 +326,14 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
   const isEven = Math.abs(gap(end, step) - gap(at, -step)) < SAME_PLACE;
   const isSingle = (rows[end + step]?.length ?? 1) === 1;
   const isOutside = step < 0 ? isSingle && !isEven : isSingle || !isEven;
-  const isNearer = Math.min(gap(end, step), gap(at, -step)) >= gap(at, step) + SAME_PLACE;
+  // Other cells may come nearer to the next row than the name does.
+  const gapOfRows = (upper: number) =>
+    Math.min(...(rows[upper] ?? []).map((block) => block.at(-1)!.y)) -
+    Math.max(...(rows[upper + 1] ?? []).map(([first]) => first!.y));
+  const around = Math.min(gapOfRows(Math.min(at, end) - 1), gapOfRows(Math.max(at, end)));
+  // Letters of another font may stand higher than the rest of their row, and so nearer to the title above.
+  const raised = step < 0 ? cell[0]!.y - Math.min(...row.map(([first]) => first!.y)) : 0;
+  const isNearer = around >= gap(at, step) + raised + SAME_PLACE;
   return end !== at && !isOutside && isNearer ? { cell, count: Math.abs(end - at) } : undefined;
 }
 
