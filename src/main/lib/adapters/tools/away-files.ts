@@ -12,6 +12,7 @@ export const awayFilesExtension =
   (cwd: string): ExtensionFactory =>
   (api) => {
     // Another disk is asked by a process of its own. It starts while the model writes, so that no call waits for that.
+    // If it fails, the call asks again, and tells.
     api.on("message_start", ({ message }) => {
       if (message.role === "assistant") awayDisks.ask([cwd]).catch(() => {});
     });
