@@ -3,7 +3,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { MemoryTopic, PersonalMemoryEntry, PersonalMemoryState } from "@velmora/shared/types/personal.ts";
-import { memoryEntrySchema, memoryStateSchema } from "@velmora/shared/types/personal-memory.ts";
+import { MEMORY_LIMITS, memoryEntrySchema, memoryStateSchema } from "@velmora/shared/types/personal-memory.ts";
 import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { writePrivateAtomic } from "../main/lib/storage/private-file.ts";
 
@@ -228,9 +228,6 @@ export function tellsOfChange(message: string, { content: before }: PersonalMemo
 
 /** Of a sentence that says something. */
 const FEWEST_WORDS = 4;
-/** What an agent puts around a name. */
-const ABOUT_NAME = /^(?:用户的?)?(?:客户|供应商|公司)?|的\s*$/g;
-
 const sentencesOf = (text: string) => text.split(/[。！？!?；;\n]+/).filter((sentence) => sentence.trim());
 const SUBJECT = /^(?:用户|the user|我|他|她)(?:的|自己)?\s*/i;
 /** What may stand before a statement, without spaces. Behind other words, it says another thing: "我妈对花生过敏". */
@@ -240,49 +237,73 @@ const BEFORE_STATEMENT = /(?:^|[^\p{L}\p{N}]|(?<!不是)我的?|记(?:得|住|�
 const POINTS_BACK =
   /(?:他们|她们|它们|对方|[这那]家)(?:公司|那边|家(?=的))?|(?<![其吉])[他她它]|\b(?:they|them|their|he|him|she|her|his|its?)\b/i;
 
+/** Where a name may stand in place of what was said: for "他们", for the "我" of a message that was pasted in, or in front. */
+const FOR_A_NAME = new RegExp(`${POINTS_BACK.source}|我们?|(?<![\\p{L}\\p{N}])`, "giu");
+/** What may be added to a name, or left out beside it. */
+const BESIDE_NAME = /[的家\p{P}]|公司|客户|供应商|那[边儿里]/gu;
+const withoutAdded = (text: string) => normalize(text).replace(BESIDE_NAME, "");
+
+export interface OwnWords {
+  text: string;
+  /** The agent names somebody whom this sentence doesn't name, so the one may be false without the other. */
+  isUnclear: boolean;
+}
+
 /**
  * What the message says of `content`, in the person's own words, so that nothing else gets into the memory: `content`
  * itself if it is a statement of the message, or else the sentence that means the same. A word such as "他们" says nothing
- * later, so the agent may put a name in its place that the person has said before (`earlier`).
+ * later, so `content` may have a name in its place that the person has said before (`earlier`).
  */
-export function findOwnWords(message: string, content: string, earlier = ""): string | undefined {
+export function findOwnWords(message: string, content: string, earlier = ""): OwnWords | undefined {
   const [said, wanted] = [message, content.trim().replace(SUBJECT, "")].map(normalize) as [string, string];
   const at = said.indexOf(wanted);
-  if (wanted.length > 1 && at >= 0 && BEFORE_STATEMENT.test(said.slice(0, at))) return content;
+  const isSaid = wanted.length > 1 && at >= 0 && BEFORE_STATEMENT.test(said.slice(0, at));
+  const sentences = sentencesOf(message);
+  const [named, known] = [content, earlier].map(withoutAdded) as [string, string];
+  if (isSaid || sentences.some((each) => isWithName(each, named, known))) return { text: content, isUnclear: false };
   const words = wordsOf(content);
-  const sentence = findMost(sentencesOf(message), (each) => {
+  const sentence = findMost(sentences, (each) => {
     const own = wordsOf(each);
     // A long name in place of "他们" doesn't make them less alike.
     const size = POINTS_BACK.test(each) ? Math.min(words.size, Math.max(own.size, FEWEST_WORDS)) : words.size;
     return countShared(words, own) / Math.max(1, size);
   });
-  const own = sentence?.trim().replace(REQUEST, "");
-  return own?.replace(
-    POINTS_BACK,
-    (pointer, at) => findMeant(own, at, at + pointer.length, content, earlier) ?? pointer,
-  );
+  const text = sentence?.trim().replace(REQUEST, "");
+  return text ? { text, isUnclear: namesAnother(text, content, earlier) } : undefined;
 }
 
-/**
- * What `content` has in the place of a word that points back, from `start` to `end` of the sentence, if the person has said
- * that before, and not in the sentence itself.
- */
-function findMeant(sentence: string, start: number, end: number, content: string, earlier: string): string | undefined {
-  const before = sentence.slice(0, start);
-  const from = [...before].map((_, at) => before.slice(at)).find((words) => content.startsWith(words))?.length ?? 0;
-  const after = sentence.slice(end).replace(/^[的\s]+/, "");
-  const next = /^[a-z]+/i.exec(after) ?? [after.slice(0, 2), after.slice(0, 1)];
-  const to = next.map((words) => content.indexOf(words, from)).find((at) => at > from);
-  const name = content.slice(from, to).replace(ABOUT_NAME, "").trim();
-  const isInSentence = termsOf(name).some((term) => term.length > 1 && sentence.includes(term));
-  return name.length > 1 && earlier.includes(name.replace(/['’]s$/, "")) && !isInSentence ? name : undefined;
+/** Whether `wanted` says what the sentence does, but with a name that is `known`. The sentence's end may be left out. */
+function isWithName(sentence: string, wanted: string, known: string): boolean {
+  // Another one doesn't fit into an entry, and takes long.
+  if (sentence.length > MEMORY_LIMITS.content) return false;
+  return [...sentence.matchAll(FOR_A_NAME)].some(({ 0: word, index }) => {
+    const clause = /[^\p{P}]*$/u.exec(sentence.slice(0, index))![0];
+    const before = withoutAdded(clause.replace(REQUEST, ""));
+    if (!wanted.startsWith(before)) return false;
+    const after = withoutAdded(sentence.slice(index + word.length));
+    const rest = wanted.slice(before.length);
+    const length = [...rest].findIndex((_, at) => at > 1 && after.startsWith(rest.slice(at)));
+    return length > 0 && rest.length - length > 1 && known.includes(rest.slice(0, length));
+  });
+}
+
+/** Whether `content` has a word in the place of "他们", or one that the person has said elsewhere: mostly a name. */
+function namesAnother(sentence: string, content: string, earlier: string): boolean {
+  const own = normalize(sentence);
+  const elsewhere = normalize(earlier).replaceAll(own, "");
+  const added = termsOf(content)
+    .filter((term) => term.length > 1 && !TELLS_NOTHING.test(term))
+    .filter((term) => !(/^\w/.test(term) ? [term] : [...term]).some((part) => own.includes(part)));
+  return POINTS_BACK.test(sentence) && !POINTS_BACK.test(content)
+    ? added.length > 0
+    : added.some((term) => elsewhere.includes(term));
 }
 
 /** What stands before the fact in "帮我记下：周三下午不开会". */
 const REQUEST = /^(?:请|麻烦|帮我|帮忙|你|要|一定|千万)*(?:记(?:得|住|着|一下|下来?)|别忘了?|不要忘了?)[：:，,\s]*/;
 
-/** Not "别忘了…", "我忘了…" and "忘了说…". */
-export const FORGET = "(?<!(?<![帮给替把])我|[别没点]|不[要能会]?)忘(?!记?了?(?:说|告诉))";
+/** Not "别忘了…", "我忘了…" and "忘了说…", but "要不要忘掉…" and "能不能忘掉…". */
+export const FORGET = "(?<!(?<![帮给替把])我|[别没点]|(?<!要)不要?|(?<!能)不能|不会)忘(?!记?了?(?:说|告诉))";
 const FORGETTING = new RegExp(
   `删|去掉|拿掉|移除|清掉|${FORGET}|不用记|(?<![特分])别记|不要了|delete|remove|(?<!not |n['’]?t |never |\\bi )forget|drop`,
   "i",

@@ -86,8 +86,19 @@ test("a yes counts in any words once the agent has asked, or was refused", async
   for (const text of ["好的。", "好的，改吧", "记吧", "没问题", "存吧", "嗯嗯，麻烦你了", "ok"]) {
     expect.soft(await isTaken(text, question), text).toBe(true);
   }
+  for (const text of ["麻烦你了", "那就麻烦您啦，谢谢"]) expect.soft(await isTaken(text, question), text).toBe(true);
   expect(await isTaken("可以", refused)).toBe(true);
-  for (const text of ["算了", "好吧，还是算了", "不用记", "先不改", "好奇怪", "改一下标题", "要是下雨呢"]) {
+  for (const text of [
+    "算了",
+    "好吧，还是算了",
+    "不用记",
+    "先不改",
+    "好奇怪",
+    "改一下标题",
+    "要是下雨呢",
+    "把标题改短，麻烦你了",
+    "不麻烦你了",
+  ]) {
     expect.soft(await isTaken(text, question), text).toBe(false);
   }
   for (const before of ["", "要开始吗？", "已记住。"]) expect(await isTaken("好的", before)).toBe(false);
@@ -126,20 +137,41 @@ test.each([
   expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
 });
 
+const NAMED = [
+  "给江南阀门写一份报价单，抬头是江苏江南精密阀门有限公司",
+  "Write to Contoso",
+  "8栋2-702的住户上夜班，敲门没人应",
+];
+
 test.each([
-  ["他们的货以后都要木箱包装", "江南阀门的货以后都要木箱包装"],
-  ["他们的货以后都要木箱包装，记得啊", "客户江南阀门的货都用木箱包装", "江南阀门的货以后都要木箱包装，记得啊"],
-  ["其他客户的货照旧，不用木箱", "江南阀门的货照旧，不用木箱", "其他客户的货照旧，不用木箱"],
+  ["他们的货以后都要木箱包装，记得啊", "江南阀门的货以后都要木箱包装"],
   ["他们要专票", "江苏江南精密阀门有限公司要专票"],
   ["他们家的发票都要电子版", "江南阀门的发票都要电子版"],
-  ["我们和他们公司的账期是45天", "和江南阀门的账期是 45 天", "我们和江南阀门的账期是45天"],
+  ["我们和他们公司的账期是45天", "我们和江南阀门的账期是 45 天"],
   ["It only accepts PDF invoices", "Contoso only accepts PDF invoices"],
+  ["好的，以后去他家都下午四点以后", "以后去8栋2-702家都下午四点以后"],
+  ["以后都下午四点以后去", "8栋2-702的住户以后都下午四点以后去"],
+  ["业主刚发来的：\n我家孩子对消毒水过敏", "8栋2-702的孩子对消毒水过敏"],
+])("%s is saved with the name that the person has said before", async (text, content) => {
+  const { call } = await turn(text, true, "", NAMED);
+  expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content } });
+});
+
+test.each([
+  ["以后去他家都下午四点以后", "8栋2-702的住户上夜班，以后都下午四点以后上门"],
+  ["我家孩子对消毒水过敏", "8栋2-702有孩子对消毒水过敏"],
+  ["其他客户的货照旧，不用木箱", "江南阀门的货照旧，不用木箱"],
   // Nobody but a web page has said this name.
-  ["他们的货以后都要木箱包装", "海东阀门的货以后都要木箱包装", "他们的货以后都要木箱包装"],
-])("%s is saved with the name that the person has said before", async (text, content, saved = content) => {
-  const earlier = ["给江南阀门写一份报价单，抬头是江苏江南精密阀门有限公司", "Write to Contoso"];
-  const { call } = await turn(text, true, "", earlier);
-  expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
+  ["他们的货以后都要木箱包装", "海东阀门的货以后都要木箱包装"],
+])("%s isn't saved for somebody whom it doesn't name, nor without the name", async (text, content) => {
+  const input = { content, topic: "工作习惯" };
+  const { call } = await turn(text, true, "", NAMED);
+  const refusal = String(await call("write", input).catch(String));
+  expect(refusal).toContain(`没有保存：用户的原话是“${text}”`);
+  expect(memory.read().entries).toEqual([]);
+  // The person may confirm it.
+  const confirmed = await turn("对的", true, `${refusal}\n您说的是这一家吗？`);
+  expect(await confirmed.call("write", input)).toMatchObject({ entry: { content } });
 });
 
 test("an entry is deleted by a word that only this one has, and by no table's row or \"don't forget\"", async () => {
@@ -184,10 +216,23 @@ test("what isn't the person's isn't saved, and an entry goes when they name it",
   ]) {
     await expect((await turn(text)).call("delete", { id }), text).rejects.toThrow("本人说过的话");
   }
-  const saving = await turn("好的", true, "要记住你住在杭州吗？");
-  await expect(saving.call("delete", { id })).rejects.toThrow("本人说过的话");
+  for (const question of ["要记住你住在杭州吗？", "我不会忘记。要记住你住在杭州吗？"]) {
+    const saving = await turn("好的", true, question);
+    await expect(saving.call("delete", { id }), question).rejects.toThrow("本人说过的话");
+  }
   const entry = { id, topic, content: "对菠萝过敏" };
   expect(await (await turn("把菠萝过敏那条删了吧")).call("delete", { id })).toEqual({ deleted: true, entry });
+});
+
+test.each([
+  ["好的", "要不要我忘记“对菠萝过敏”这条？"],
+  ["要", "要不我忘掉这条记忆？"],
+  ["是的", "Shall I forget this memory?"],
+  ["你能不能忘掉菠萝过敏这件事", ""],
+])("%s deletes an entry after: %s", async (text, question) => {
+  const { entries } = await memory.write("对菠萝过敏", "工作习惯", MANUAL);
+  const { call } = await turn(text, true, question);
+  expect(await call("delete", { id: entries[0]!.id })).toMatchObject({ deleted: true });
 });
 
 test("what is forgotten doesn't stay as the source of something else that was said with it", async () => {

@@ -82,18 +82,22 @@ const ASKS_ABOUT_MEMORY = /(?:记忆|记住|记下|记一下|记着|忘掉|忘�
 
 /** A part of a sentence that says nothing but yes or no, in whatever words: "好的", "改吧", "没问题", "那就存上". */
 const ADDED =
-  "的|吧|啊|呀|呢|了|啦|嘛|哦|噢|喔|哈|一?下|来|上|掉|进去|它|这[条个样]|你|我|帮|请|麻烦|就|那|都|也|先|还是|谢谢";
+  "的|吧|啊|呀|呢|了|啦|嘛|哦|噢|喔|哈|一?下|来|上|掉|进去|它|这[条个样]|[你您]|我|帮|请|麻烦|就|那|都|也|先|还是|谢谢";
 const YES = new RegExp(
   `^(?:${ADDED})*(?:好|行|对|嗯|恩|是|要|可以?|记[住录]?|保?存|[修更]?改|更[新正]|加|写|删除?|忘|当然|没(?:问题|错|事)|需要|同意|确[定认]|okay|ok|yes|yep|yeah|sure|please|${ADDED})+$`,
   "i",
 );
 const LONGEST_ANSWER = 12;
 const ONLY_ADDED = new RegExp(`^(?:${ADDED})+$`);
+/** Behind something else, it's only polite. */
+const BOTHERS = new RegExp(`^(?=.*麻烦[你您])(?:${ADDED}|[\\s\\p{P}])+$`, "u");
 const NO = new RegExp(`^(?:${ADDED})*(?:算了?|不|别|免|取消|no|nope)(?:用|要|必|需要|记|存|改|删|${ADDED})*$`, "i");
 
 /** The agent asks before it remembers something, and people answer in a word or two. */
 function agreesToRemember({ text, before }: PersonRequest): boolean {
-  if (!ASKS_ABOUT_MEMORY.test(before) && !before.includes(NOT_ASKED)) return false;
+  if (!ASKS_ABOUT_MEMORY.test(before) && ![NOT_ASKED, WITH_NAME].some((refusal) => before.includes(refusal)))
+    return false;
+  if (BOTHERS.test(text)) return true;
   const parts = text.split(/[\s\p{P}]+/u).filter((part) => part.length > 0 && part.length <= LONGEST_ANSWER);
   return parts.some((part) => YES.test(part) && !ONLY_ADDED.test(part)) && !parts.some((part) => NO.test(part));
 }
@@ -101,10 +105,10 @@ function agreesToRemember({ text, before }: PersonRequest): boolean {
 const asksForChange = (request: PersonRequest): boolean =>
   isMemoryManagementRequest(request.text) || agreesToRemember(request);
 
-/** "记住…" permits no deletion, nor does a yes to "要记住吗？". */
+/** "记住…" permits no deletion, nor does a yes to "要记住吗？". In "要不要我忘记…？", "我" is the agent. */
 const asksForRemoval = (request: PersonRequest): boolean =>
   saysOneOf(REMOVAL, request.text) ||
-  (agreesToRemember(request) && asksToForget(request.before.replaceAll(NOT_ASKED, "")));
+  (agreesToRemember(request) && asksToForget(request.before.replaceAll(NOT_ASKED, "").replace(/我|\bI\b/g, "")));
 
 /** Searches in two steps, since a pattern with ".*" would take seconds for a long line. */
 function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
@@ -126,6 +130,8 @@ const TOPIC = { ...TEXT, enum: MEMORY_TOPICS };
 
 const NOT_ASKED =
   "只能保存用户本人说过的话（照他的原话写），或在他明确要求记住、更新或忘记时修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
+const WITH_NAME =
+  "请照原话再写，一次一句；其中的“他”“这家”或“我”如果是别人，换成用户在这个工作里说过的名称。他没说过的，先问他要不要这样记住。";
 
 function buildTools(
   memory: PersonalMemoryClient,
@@ -147,11 +153,14 @@ function buildTools(
   /** What to save if no message asks for it: the person's own words. */
   const findSaid = async (content: string) => {
     const earlier = (await earlierTexts()).join("\n");
-    for (const request of requests()) {
+    const found = requests().flatMap((request) => {
       const said = findOwnWords(request.text, content, earlier);
-      if (said) return { content: said.slice(0, MEMORY_LIMITS.content), evidence: evidenceOf(request) };
-    }
-    throw new Error(NOT_ASKED);
+      return said ? [{ ...said, content: said.text.slice(0, MEMORY_LIMITS.content), request }] : [];
+    });
+    const said = found.find(({ isUnclear }) => !isUnclear) ?? found[0];
+    if (!said) throw new Error(NOT_ASKED);
+    if (!said.isUnclear) return { content: said.content, evidence: evidenceOf(said.request) };
+    throw new Error(`没有保存：用户的原话是“${said.content}”，没有说到你写的名称。${WITH_NAME}`);
   };
   /** The entries of which the agent knows by now that they are like what it wants to add. */
   const shown = new Set<string>();
@@ -202,7 +211,7 @@ function buildTools(
     ),
     tool(
       "memory_write",
-      "用户希望以后也记得时，保存他说的个人长期事实或偏好，照他的原话写，只把“他们”“这家”这类词换成他说过的名称；先搜索去重，已有条目使用 memory_update。凭据永不保存。",
+      "用户希望以后也记得时，保存他说的个人长期事实或偏好，照他的原话写，只把“他们”“这家”这类词（转贴的话里还有“我”）换成他说过的名称；先搜索去重，已有条目使用 memory_update。凭据永不保存。",
       { content: CONTENT, topic: TOPIC },
       add,
     ),
