@@ -70,6 +70,23 @@ test("a program gets the proxy and certificate with which it may have to be down
   expect(params.said).toBe("http://proxy:2  10.0.0.1 /company.pem own");
 });
 
+test("a program gets a proxy for everything only if that isn't SOCKS, with which many fail", async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"said\\":\\"$ALL_PROXY $http_proxy\\"}}"; cat`;
+  const learns = async (proxy: string) => {
+    vi.stubEnv("all_proxy", proxy);
+    vi.stubEnv("http_proxy", "http://proxy:1");
+    const { transport } = createTransport("it", { type: "stdio", command: "sh", args: ["-c", command] })!;
+    const { said } = await startAndHear<{ said: string }>(transport);
+    await transport.close();
+    return said;
+  };
+  expect([await learns("socks5h://proxy:2"), await learns("http://proxy:2")]).toEqual([
+    " http://proxy:1",
+    "http://proxy:2 http://proxy:1",
+  ]);
+});
+
 test("a server that speaks through events keeps its session while it has nothing to say", async () => {
   const { Agent, getGlobalDispatcher, setGlobalDispatcher } = loadUndici();
   const usual = getGlobalDispatcher();

@@ -71,7 +71,7 @@ export function createTransport(
     const given = {
       ...inherited(SAFE_SEARCH, ...CERTIFICATE_VARIABLES),
       ...(signsInThroughBrowser(config) && inherited(...DESKTOP_VARIABLES)),
-      ...proxyVariables(process.env, config.proxyUrl),
+      ...withoutSocks(proxyVariables(process.env, config.proxyUrl)),
     };
     const env = mergeRuntimeEnv(given, textMembers(config.env));
     const cwd = config.cwd && existsSync(config.cwd) ? config.cwd : undefined;
@@ -108,6 +108,12 @@ class ProgramTransport extends StdioClientTransport {
     await closing;
   }
 }
+
+/** Many programs in Python fail with such a proxy, also if "HTTP_PROXY" names one that they could use. */
+const withoutSocks = (variables: Record<string, string>) =>
+  Object.fromEntries(
+    Object.entries(variables).filter(([name, value]) => !(/^all_proxy$/i.test(name) && /^socks/i.test(value))),
+  );
 
 const inherited = (...names: string[]) =>
   textMembers(Object.fromEntries(names.map((name) => [name, process.env[name]])));
