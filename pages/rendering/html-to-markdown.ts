@@ -15,7 +15,7 @@ import { emphasize, finishLine, HARD_BREAK } from "./stored-lines.ts";
 export interface HtmlToMarkdownOptions {
   /** Written after every paragraph. An empty line by default. */
   paragraphSeparator?: string;
-  /** For text that was typed as Markdown or plain text. Its characters aren't escaped. */
+  /** For text that was typed as Markdown or plain text. Its characters aren't escaped, and addresses stay as they are. */
   skipMarkdownEscape?: boolean;
   /** For a document that is only stored as this Markdown, so that it has to be the same when it is read again. */
   storedForm?: boolean;
@@ -84,7 +84,7 @@ const WRITERS = new Map<string, Writer>(
     s: between("~~"),
     strike: between("~~"),
     del: between("~~"),
-    a: (element, options) => `[${writeChildren(element, options)}](${linkDestination(attribute(element, "href"))})`,
+    a: writeLink,
     code: writeCode,
     pre: writeCodeBlock,
     ul: writeList,
@@ -147,6 +147,11 @@ const STORED_WRITERS = new Map<string, Writer>(
 /** Whether a picture or video is part of a line of text. */
 export function isInLine(media: Element): boolean {
   return media.closest("p, a, h1, h2, h3, h4, h5, h6") !== null;
+}
+
+function writeLink(link: Element, options: Options): string {
+  const [text, address] = [writeChildren(link, options), attribute(link, "href")];
+  return options.skipMarkdownEscape && text === address ? address : `[${text}](${linkDestination(address)})`;
 }
 
 function writeStoredText(node: Node): string {
@@ -251,7 +256,7 @@ function writeCell(cell: Element, options: Options): string {
   const text = writeNode(cell, options)
     .trim()
     .replace(/[\r\n]+/g, " ");
-  if (options.skipMarkdownEscape || options.storedForm) return text;
+  if (options.storedForm) return text;
   return text.replace(/(\\*)\|/g, (bar, slashes: string) => (slashes.length % 2 === 0 ? `${slashes}\\|` : bar));
 }
 

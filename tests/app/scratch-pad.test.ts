@@ -72,11 +72,13 @@ const paste = (text?: string) =>
     element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   }, text);
 
+const PLAIN_TEXT = "报价_2026.xlsx，见 https://a.example/b_c\n    return a - b*c";
+
 it("looks the same after a restart, with pasted text and an edited picture", async () => {
   await openPad();
   await exportTo("保存到项目根目录");
   await pad().click();
-  await paste("- [x] 事\n\n| a | b |\n| - | - |\n| <u>线</u> | **注意：**请 |\n\n2025-03-03\n第二行");
+  await paste(`- [x] 事\n\n${PLAIN_TEXT}\n\n| a | b |\n| - | - |\n| <u>线</u> | **注意：**请 |\n\n2025-03-03\n第二行`);
   await app.page.keyboard.press("Enter");
   await paste();
   const picture = pad().locator("figure img");
@@ -112,6 +114,8 @@ it("copies Markdown, and pastes text into code unchanged", async () => {
       return clipboardData.getData("text/plain");
     });
   await expect.poll(copy).toContain("**注意：**请");
+  await pad().getByText("报价").click({ clickCount: 3 });
+  await expect.poll(copy).toBe(PLAIN_TEXT);
 
   await pad()
     .getByText("第二行")

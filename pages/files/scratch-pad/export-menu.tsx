@@ -21,7 +21,7 @@ import {
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { showInFolder } from "../../ui/show-in-folder.ts";
 import { targetSessionIdAtom } from "./pad-actions.ts";
-import { toEdit } from "./pad-document.ts";
+import { toExport } from "./pad-document.ts";
 import { exportFileName, resolveExportWorkspaceId } from "./pad-rules.ts";
 
 export function ExportMenu({ editor, className }: { editor: Editor | null; className: string }) {
@@ -38,7 +38,7 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
   const exportTo =
     (findPlace: (name: string) => Promise<string | null> | null, isFile = false) =>
     async () => {
-      const markdown = editor && toEdit(editor.state.doc, sourceOf(editor)).toMarkdown().join("");
+      const markdown = editor && toExport(editor.state.doc, sourceOf(editor));
       if (!markdown) return;
       try {
         const name = exportFileName(new Date());

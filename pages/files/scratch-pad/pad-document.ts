@@ -7,7 +7,13 @@ import { common, createLowlight } from "lowlight";
 import { CODE_BLOCK_RULE } from "../../rendering/editor/code-block-node.ts";
 import { createDocumentExtensions } from "../../rendering/editor/document-extensions.ts";
 import { keepUnchanged } from "../../rendering/editor/keep-unchanged.ts";
-import { listMarks, type SourceBlock, type SourceText, writeWithSource } from "../../rendering/editor/source-text.ts";
+import {
+  hasContent,
+  listMarks,
+  type SourceBlock,
+  type SourceText,
+  writeWithSource,
+} from "../../rendering/editor/source-text.ts";
 import { editorHtmlToMarkdown, htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
 import { joinPieces, PASTED_PICTURE, type Pieces } from "../../rules/scratch-pad-patch.ts";
 import type { PadEdit } from "./pad-text.ts";
@@ -20,6 +26,32 @@ export function createPadExtensions(): AnyExtension[] {
     }),
     Placeholder.configure({ placeholder: "在此随意书写… 支持 Markdown 快捷输入" }),
   ];
+}
+
+/** Markdown has no empty paragraphs, but keeps one that holds such a blank. */
+const EMPTY_LINE = "\u00A0";
+
+const changeLines = (doc: Node, change: (line: Node, index: number) => Node) =>
+  doc.copy(Fragment.fromArray(doc.children.map(change)));
+
+/** Those at the end aren't stored. */
+function storeEmptyLines(doc: Node): Node {
+  const end = doc.children.findLastIndex(hasContent);
+  return changeLines(doc, (line, index) =>
+    index < end && !hasContent(line) ? line.copy(Fragment.from(doc.type.schema.text(EMPTY_LINE))) : line,
+  );
+}
+
+export function showEmptyLines(doc: Node): Node {
+  return changeLines(doc, (line) =>
+    line.type.name === "paragraph" && line.textContent === EMPTY_LINE ? line.copy(Fragment.empty) : line,
+  );
+}
+
+/** Returns the text for a file of the person's own, which needs no signs for empty lines. */
+export function toExport(doc: Node, source?: SourceText): string {
+  const filled = doc.copy(Fragment.fromArray(doc.children.filter(hasContent)));
+  return toEdit(filled, source).toMarkdown().join("");
 }
 
 export function toEdit(doc: Node, source?: SourceText): Omit<PadEdit, "loaded"> {
@@ -43,7 +75,7 @@ export function toEdit(doc: Node, source?: SourceText): Omit<PadEdit, "loaded"> 
         const writeAlone = (one: Node) => name(write([one], old?.text));
         return putBack(keepUnchanged(block, old, writeAlone, source?.references), pictures);
       };
-      const text = writeWithSource(doc, {
+      const text = writeWithSource(storeEmptyLines(doc), {
         source,
         write: ([block, ...lists], replaced) =>
           name(lists.length > 0 ? write([block!, ...lists]) : once(block!, (one) => writeOne(one, replaced))),
@@ -71,7 +103,8 @@ function once<Block extends object>(block: Block, write: (block: Block) => Piece
 }
 
 export function toClipboardText(content: Fragment, schema: Schema): string {
-  return joinPieces(withPictures(content, schema, editorHtmlToMarkdown));
+  const write = (html: string) => editorHtmlToMarkdown(html, { skipMarkdownEscape: true });
+  return joinPieces(withPictures(content, schema, write));
 }
 
 const PICTURE_NAME = `picture-${crypto.randomUUID()}-`;

@@ -39,8 +39,9 @@ export function resolveExportWorkspaceId(
   return session ? (session.workspaceId ?? null) : fallbackWorkspaceId;
 }
 
+/** Leaves out empty lines, but keeps the indents of code. */
 export function normalizeSelectionText(text: string): string {
-  return text.replace(/\s*\n\s*/g, "\n").trim();
+  return text.replace(/\s*\n/g, "\n").replace(/^\n|\s+$/g, "");
 }
 
 export function exportFileName(time: Date): string {

@@ -9,7 +9,7 @@ import {
 } from "../../rendering/editor/document-extensions.ts";
 import { readInto, sourceOf } from "../../rendering/editor/source-text.ts";
 import { copyAsMarkdown, insertText, pasteIntoPad } from "./pad-clipboard.ts";
-import { createPadExtensions, toEdit } from "./pad-document.ts";
+import { createPadExtensions, showEmptyLines, toEdit } from "./pad-document.ts";
 import { type PadText, toPadText } from "./pad-text.ts";
 
 /** Keeps the cursor's line above the microphone button at the bottom. */
@@ -41,7 +41,7 @@ export function usePadEditor(page: RefObject<HTMLElement | null>, text: AutoSave
     const { markdown, edit } = text.value;
     const source = edit?.().loaded ?? markdown;
     const read = (editor: Editor) => {
-      const stored = readInto(editor, source);
+      const stored = showEmptyLines(readInto(editor, source));
       return edit ? parseEditorHtml(editor.schema, edit().toHtml()) : stored;
     };
     const created: Editor = createDocumentEditor(read, {

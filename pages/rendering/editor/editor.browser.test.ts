@@ -172,6 +172,7 @@ open`;
     ],
     ["pictures", '<img src="data:image/svg+xml;base64,AA==" width="80"><p>a<img src="b c.png" alt="007"><u>d</u></p>'],
     ["paths of Windows", "<p>D:\\资料\\a_b，%APPDATA%\\my_app，在\\\\nas\\_a，A:$20</p>"],
+    ["empty lines", `<p></p><p>a</p><p></p><p></p><ul>${item("b")}</ul><p></p><ul>${item("c")}</ul>`],
     ["code", '<pre><code class="language-js">a\n\n\n\nb\n</code></pre><p><code> c </code></p>'],
   ])("after a restart, the scratch pad still has %s", async (_what, html) => {
     const { before, stored, after } = await page.evaluate((text) => editorTrial.restartPad(text), html);

@@ -12,7 +12,7 @@ import { type Details, readBlocks } from "./read-blocks.ts";
 import { readInline } from "./read-inline.ts";
 import { isWrittenMediaTag, refineTokens } from "./refine-tokens.ts";
 
-interface ReadOptions {
+export interface ReadOptions {
   /** For text that wasn't written as Markdown: keeps single line breaks. */
   keepsLineBreaks?: boolean;
   /** Definitions of links in other parts of the document. */

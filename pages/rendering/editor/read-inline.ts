@@ -1,10 +1,12 @@
 // Adds formulas and footnote marks within a line to the Markdown parser.
 import type { MarkdownIt, StateInline } from "markdown-it";
 import { isFormula } from "../markdown/formula-text.ts";
+import type { ReadOptions } from "./markdown-to-editor-html.ts";
 
 export function readInline({ inline: { ruler } }: MarkdownIt): void {
   ruler.after("escape", "math_inline", readFormula);
   ruler.before("link", "footnote_mark", readFootnoteMark);
+  ruler.before("newline", "kept_newline", readKeptLineBreak);
 }
 
 /**
@@ -39,6 +41,14 @@ function readFootnoteMark(state: StateInline, isProbe: boolean): boolean {
   if (!mark) return false;
   state.push("html_inline", "", 0).content = mark;
   state.pos += mark.length;
+  return true;
+}
+
+/** Keeps the blanks at the beginning of the next line, which the parser would skip. */
+function readKeptLineBreak(state: StateInline, isProbe: boolean): boolean {
+  if (!(state.env as ReadOptions).keepsLineBreaks || state.src[state.pos] !== "\n") return false;
+  if (!isProbe) state.push("softbreak", "br", 0);
+  state.pos++;
   return true;
 }
 

@@ -2,11 +2,13 @@
 import type { MarkdownIt, StateCore, Token } from "markdown-it";
 import { parseImageWidth } from "../html-to-markdown.ts";
 import { linkTarget } from "../markdown-escapes.ts";
+import type { ReadOptions } from "./markdown-to-editor-html.ts";
 
 export function refineTokens({ core: { ruler } }: MarkdownIt): void {
   // Definitions of links are removed here instead, once it is known which of them are used.
   ruler.disable("strip_references");
   ruler.before("inline", "tasks", markTasks);
+  ruler.before("inline", "indents", keepIndents);
   ruler.before("inline", "surplus_cells", keepSurplusCells);
   ruler.before("text_join", "emoji", ({ tokens }) => {
     for (const { children } of tokens) replaceEmoji(children ?? []);
@@ -25,6 +27,16 @@ const VIDEO_TAG = new RegExp(`^<video controls src=${VALUE}(?: poster=${VALUE})?
  */
 export function isWrittenMediaTag(html: string): boolean {
   return VIDEO_TAG.test(html) || parseImageWidth(IMAGE_TAG.exec(html)?.[1]) !== undefined;
+}
+
+/** The parser removes the blanks at the beginning of a paragraph. */
+function keepIndents({ tokens, src, env }: StateCore): void {
+  if (!(env as ReadOptions).keepsLineBreaks) return;
+  const lines = src.split("\n");
+  tokens.forEach(({ type, level, map }, index) => {
+    if (type !== "paragraph_open" || level > 0) return;
+    tokens[index + 1]!.content = /^\s*/.exec(lines[map![0]]!)![0] + tokens[index + 1]!.content;
+  });
 }
 
 /** Looks at the original text, because an escaped "\[ ]" isn't a checkbox, and neither is a link. */

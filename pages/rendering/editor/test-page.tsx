@@ -6,7 +6,7 @@ import type { Node as DocumentNode, ResolvedPos, Schema } from "@tiptap/pm/model
 import { EditorState } from "@tiptap/pm/state";
 import { useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { createPadExtensions, toEdit } from "../../files/scratch-pad/pad-document.ts";
+import { createPadExtensions, showEmptyLines, toEdit } from "../../files/scratch-pad/pad-document.ts";
 import { createFakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { sampleFiles } from "../../testing/gallery/sample-files.ts";
 import { CodeExcerpt, TextDiff } from "../tools/code-viewer.tsx";
@@ -122,7 +122,7 @@ globalThis.editorTrial = {
       .join(""),
   restartPad(html) {
     const before = toEdit(parseEditorHtml(padSchema, html));
-    const after = toEdit(parseEditorHtml(padSchema, markdownToEditorHtml(before.toMarkdown().join(""))));
+    const after = toEdit(showEmptyLines(readSource(padSchema, before.toMarkdown().join("")).doc));
     return { before: before.toHtml(), stored: before.toMarkdown().join(""), after: after.toHtml() };
   },
 };
