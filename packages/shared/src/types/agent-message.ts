@@ -220,6 +220,8 @@ export interface SDKSystemMessage extends MessageBase {
   files?: ChangedFile[];
   /** On "files_left", the file of each write. */
   writes?: string[];
+  /** On "stopped", how long the run had worked. */
+  _durationMs?: number;
   /** On "server_unavailable", the MCP server, if the person can sign in to it in the browser. */
   sign_in_to?: string;
 }

@@ -93,7 +93,7 @@ const readResults = oncePerMessage((message: SDKUserMessage) =>
 function readPlanAnswer(result = ""): ToolResult["answers"] {
   const wish = wishForPlan(result)?.replace(/^：/, "");
   if (wish) return { 对计划的修改意见: wish };
-  if (result === PLAN_APPROVED) return { 提交的计划: "已批准" };
+  if (result.startsWith(PLAN_APPROVED)) return { 提交的计划: "已批准" };
   return result.startsWith(HALTED.planRefused) ? { 提交的计划: "没有批准" } : undefined;
 }
 

@@ -68,6 +68,7 @@ it("counts the tokens of a turn, with the largest context window of its models",
   });
   const paused = ended({ subtype: "paused", _durationMs: 1000 });
   expect(readTurnUsage([paused, ended({ _durationMs: 5000 })]).durationMs).toBe(5000);
+  expect(readTurnUsage([{ ...noted("stopped"), _durationMs: 3000 }])).toEqual({ durationMs: 3000 });
   expect(readTurnUsage([ended({ usage })]).usage?.contextWindow).toBeUndefined();
 });
 

@@ -149,9 +149,10 @@ export function readTurnUsage(messages: SDKMessage[]): { durationMs?: number; us
   const results = messages.filter((message) => message.type === "result");
   // A paused run reports its result twice. The second result contains the whole time.
   const result = results.find(({ subtype }) => subtype !== "paused") ?? results.at(-1);
-  if (!result) return {};
-  const duration = typeof result._durationMs === "number" ? { durationMs: result._durationMs } : {};
-  if (!result.usage) return duration;
+  const stop = messages.find((message) => message.type === "system" && message.subtype === "stopped");
+  const { _durationMs: durationMs } = (result ?? stop ?? {}) as { _durationMs?: number };
+  const duration = typeof durationMs === "number" ? { durationMs } : {};
+  if (!result?.usage) return duration;
   const { input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens } = result.usage;
   return {
     ...duration,

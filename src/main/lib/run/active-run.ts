@@ -190,7 +190,8 @@ export function persistSDKMessages(
   const _createdAt = Date.now();
   const stamp = (message: SDKMessage): SDKMessage => {
     if (typeof message._createdAt === "number") return message;
-    const _durationMs = message.type === "result" ? durationMs : undefined;
+    const isEnd = message.type === "result" || message === STOP_MARK;
+    const _durationMs = isEnd ? durationMs : undefined;
     return { ...message, _createdAt, ...(_durationMs !== undefined && { _durationMs }) };
   };
   const lines = messages.filter(belongsInTranscript).map(stamp);
