@@ -42,6 +42,8 @@ export function ChatMessageList({ chat }: { chat: OpenChat }) {
 /** The number of rows that are rendered immediately. Earlier ones are rendered when the page is idle. */
 const URGENT_ROWS = 10;
 
+const FADES_IN = "animate-appear [animation-duration:200ms]";
+
 function MessageColumn({ chat }: { chat: OpenChat }) {
   const { messages, hasMore } = useAtomValue(chat.shownAtom);
   const dividers = useAtomValue(chat.dividersAtom);
@@ -70,7 +72,7 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
   }, [chat, messages, dividers, editingId, firstId]);
   const [fadesIn] = useState(messages.length > 0);
   return (
-    <MessageListScroller resize={isBusy ? undefined : "instant"} className={fadesIn ? "animate-appear" : undefined}>
+    <MessageListScroller resize={isBusy ? undefined : "instant"} className={fadesIn ? FADES_IN : undefined}>
       <MessageListContent className="pt-2 pr-10 pb-4 pl-4 [--row-gap:--spacing(3)]">
         {messages.length === 0 && !isBusy && <WelcomeEmptyState isChat className="min-h-[45vh] pr-0 pl-5" />}
         {rows}
@@ -78,6 +80,7 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
       </MessageListContent>
       <ScrollPositionKeeper id={chat.id} ready />
       <LoadMoreTrigger hasMore={hasMore} onLoadMore={chat.loadEarlier} />
+      <SettleAfterReply isBusy={isBusy} />
       <FollowOwnMessage id={messages.findLast(isProvisional)?.id} />
       <MessageNavigationRail
         side="right"
@@ -119,6 +122,15 @@ function FollowOwnMessage({ id }: { id?: string }): null {
   useEffect(() => {
     if (id) goToEnd(list);
   }, [id]);
+  return null;
+}
+
+/** Ends smooth scrolling with the reply, or the list would glide on while the stored reply takes its place. */
+function SettleAfterReply({ isBusy }: { isBusy: boolean }): null {
+  const { scrollToBottom } = useMessageList();
+  useEffect(() => {
+    if (isBusy) return () => void scrollToBottom({ animation: "instant", preserveScrollPosition: true });
+  }, [isBusy, scrollToBottom]);
   return null;
 }
 
