@@ -1,5 +1,6 @@
 // Changes keyboard shortcuts. Each change is first saved in the settings, then applied in this window, and then
 // registered with the operating system if the shortcut also works outside the window.
+import type { SettingValues } from "@velmora/shared/config/settings.ts";
 import type { GlobalShortcutStatus } from "@velmora/shared/types/quick-task.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -71,18 +72,23 @@ export function resetAllShortcuts(store: Store): Promise<boolean> {
 
 export async function setSendKey(store: Store, sendWithCmdEnter: boolean): Promise<void> {
   if (store.get(sendWithCmdEnterAtom) === sendWithCmdEnter) return;
-  if (await store.set(sendWithCmdEnterAtom, sendWithCmdEnter)) tell("success", ["发送按键已记下"]);
+  if (await save({ sendWithCmdEnter }, ["发送按键没能记下"])) tell("success", ["发送按键已记下"]);
+}
+
+async function save(changes: Partial<SettingValues>, notStored: Notice): Promise<boolean> {
+  try {
+    await pageBridge.updateSettings(changes);
+    return true;
+  } catch (error) {
+    console.error("[快捷键] 保存失败:", error);
+    tell("error", notStored);
+    return false;
+  }
 }
 
 /** Without `only`, the change affects all shortcuts. */
 async function change(shortcutOverrides: ShortcutOverrides, notices: Notices, only?: ShortcutDefinition) {
-  try {
-    await pageBridge.updateSettings({ shortcutOverrides });
-  } catch (error) {
-    console.error("[快捷键] 保存失败:", error);
-    tell("error", notices.notStored);
-    return false;
-  }
+  if (!(await save({ shortcutOverrides }, notices.notStored))) return false;
   const warning = !only || only.global ? await registerGlobally(notices, only?.id) : undefined;
   tell(warning ? "warning" : "success", warning ?? notices.done);
   return true;
