@@ -40,12 +40,11 @@ export function FeishuBindingsTab() {
   const activeCount = bindings.length - archivedCount;
   const sessions = useAtomValue(sessionsByIdAtom);
   const found = filterImBindings(bindings, filter, (id) => sessions.get(id)?.title);
-  const all = splitBindingsByChatType(found);
   const { groups, direct } = splitBindingsByChatType(found.slice(0, limit));
-  const list = (heading: string, count: number, shown: FeishuChatBinding[]) =>
+  const list = (heading: string, shown: FeishuChatBinding[]) =>
     shown.length > 0 && (
       <>
-        <h4 className="mt-1 font-medium text-ink-soft text-xs">{`${heading}（${count}）`}</h4>
+        <h4 className="mt-1 font-medium text-ink-soft text-xs">{`${heading}（${shown.length}）`}</h4>
         <SettingsCard>
           {shown.map((binding) => (
             <FeishuBindingRow
@@ -112,8 +111,8 @@ export function FeishuBindingsTab() {
             : "没有找到这项消息关联。"}
         </Empty>
       )}
-      {list(CHAT_TYPES.group, all.groups.length, groups)}
-      {list(CHAT_TYPES.p2p, all.direct.length, direct)}
+      {list(CHAT_TYPES.group, groups)}
+      {list(CHAT_TYPES.p2p, direct)}
       {limit < found.length && (
         <Button variant="ghost" size="sm" onClick={() => setLimit(limit + BINDINGS_PAGE_SIZE)}>
           {`再看一些（${limit}/${found.length}）`}

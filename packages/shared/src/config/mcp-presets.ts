@@ -80,7 +80,7 @@ function custom(preset: Omit<PresetParts, "source" | "fields" | "entry">): Prese
   return {
     ...preset,
     source: "custom",
-    guidance: `${preset.guidance}填写已部署的 MCP 地址；也可以在高级配置中粘贴适配器的 stdio / HTTP / SSE 配置。产品 API 地址不能直接作为 MCP 地址。`,
+    guidance: `${preset.guidance} 填写已部署的 MCP 地址；也可以在高级配置中粘贴适配器的 stdio / HTTP / SSE 配置。产品 API 地址不能直接作为 MCP 地址。`,
     fields: [urlField, { ...tokenField, optional: true }],
     entry: http("{{url}}"),
   };
