@@ -6,14 +6,15 @@ import { isForPerson } from "../error-message.ts";
 export const CONTEXT_FULL_CODE = "prompt_too_long";
 /** The process that did the work has ended. The work can go on in another. */
 export const PROCESS_EXIT_CODE = "process_exit";
+export const DISK_FULL_CODE = "disk_full";
 
 const TRANSIENT_CODES = ["service_error", "service_unavailable", "provider_error", "network_error", "rate_limited"];
 /** True for failures that pass by themselves, so that another attempt or another model helps. */
 export const isTransientFailure = (code: string | undefined): code is string =>
   code !== undefined && TRANSIENT_CODES.includes(code);
-/** Also true while a model server on this computer isn't started, or a plan is used up for some hours. */
+/** Also true while a model server on this computer isn't started, a plan is used up for some hours, or the disk is full. */
 export const isModelAway = (code: string | undefined): boolean =>
-  isTransientFailure(code) || code === "model_not_running" || code === "quota_used_up";
+  isTransientFailure(code) || ["model_not_running", "quota_used_up", DISK_FULL_CODE].includes(code ?? "");
 export const TRANSIENT_FAILURE_TEXT = "已完成的内容已保留。可以继续尝试，或切换模型后继续。";
 
 const hasStartedTooSlowly = (raw: string) => raw.startsWith("Agent runtime request timed out: runtime.handshake");

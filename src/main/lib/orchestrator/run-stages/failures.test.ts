@@ -30,10 +30,19 @@ test("a full disk is told in words on which a person can act", () => {
   for (const message of ["database or disk is full", "ENOSPC: no space left on device, write"]) {
     expect(executionFailure(new Error(message)).text).toBe(told);
   }
+  // The service on this computer can't write down that a model is asked, before a run or within it.
+  const refused = answer("", { error: { message: `507 {"detail":"${told}"}`, errorType: "provider_error" } });
+  const { record } = reportedFailure(refused as Parameters<typeof reportedFailure>[0]);
+  const before = preflightErrors.notAuthorized(new Error(told));
+  for (const [title, actions = []] of [
+    [before.title, before.actions],
+    [record._errorTitle, record._errorActions],
+  ] as const) {
+    expect([title, ...actions.map(({ label }) => label)]).toEqual(["磁盘空间不足", "再试一次"]);
+  }
 });
 
 test.each([
-  ["磁盘空间不足，请先腾出一些空间", "磁盘空间不足，请先腾出一些空间"],
   ["模型配置有误（models.json）：…", "模型配置有误（models.json）：…"],
   ["登录已失效，请重新登录", "退出这个账号，再重新登录"],
   ["fetch failed", "暂时无法连接个人服务"],

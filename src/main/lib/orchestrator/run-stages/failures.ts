@@ -7,6 +7,7 @@ import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { friendlyErrorMessage } from "@velmora/shared/utils/errors/friendly-error.ts";
+import { FULL_DISK_TEXT } from "@velmora/shared/utils/errors/full-disk.ts";
 import { readRefusal, saysAll } from "@velmora/shared/utils/errors/model-refusal.ts";
 import {
   CONTEXT_FULL_CODE,
@@ -28,6 +29,7 @@ import {
 } from "@velmora/shared/utils/errors/thinking-signature.ts";
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
 import { explainLackOfRoom } from "../../storage/write-failure.ts";
+import { preflightErrors } from "./preflight-errors.ts";
 
 const CONTENT_GUARD_CODES: readonly string[] = [
   "content_review_required",
@@ -75,6 +77,10 @@ export function preflightFailure(error: TypedError): RunFailure {
 /** An error that the adapter reported as the end of the run. */
 export function reportedFailure({ error, _channelModelId, _channelProvider }: SDKAssistantMessage): RunFailure {
   const failure = withoutProviderName(error?.message?.trim() || "Unknown error");
+  if (failure.includes(FULL_DISK_TEXT)) {
+    const full = preflightFailure(preflightErrors.diskFull());
+    return { ...full, record: { ...full.record, _channelModelId, _channelProvider } };
+  }
   const sentence = providerMessage(failure);
   const code = isPromptTooLongError(failure) ? CONTEXT_FULL_CODE : error?.errorType || "unknown_error";
   const typed = mapSDKErrorToTypedError(code, friendlyErrorMessage(sentence), failure);

@@ -6,6 +6,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { FULL_DISK_TEXT } from "@velmora/shared/utils/errors/full-disk.ts";
 import { sayModelIsGone } from "@velmora/shared/utils/errors/model-refusal.ts";
+import { DISK_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import {
   describeRootStatus,
   describeUnavailableRoot,
@@ -13,11 +14,9 @@ import {
 } from "../../sessions/project-root-error.ts";
 
 const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "查看账号与额度", action: "open_channel_settings" };
+const TRY_AGAIN: TypedErrorAction = { key: "r", label: "再试一次", action: "retry" };
 /** Offered if the model of a session is gone: the person can choose another one. */
-const CHOOSE_MODEL: TypedErrorAction[] = [
-  { key: "m", label: "重新选择模型", action: "select_model" },
-  { key: "r", label: "再试一次", action: "retry" },
-];
+const CHOOSE_MODEL: TypedErrorAction[] = [{ key: "m", label: "重新选择模型", action: "select_model" }, TRY_AGAIN];
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
 
 function problem(
@@ -43,7 +42,7 @@ export const preflightErrors = {
     ),
   folderAway: (path: string) =>
     problem("folder_away", "暂时连不上这个文件夹", `${path}\n\n连上它所在的共享文件夹或磁盘后，再试一次。`, [
-      { key: "r", label: "再试一次", action: "retry" },
+      TRY_AGAIN,
     ]),
   windowsShellMissing: (gitBashError: string | null | undefined, wslError: string | null | undefined) =>
     problem(
@@ -71,14 +70,18 @@ export const preflightErrors = {
       CHOOSE_MODEL,
     ),
   subscriptionRetired: () => problem("channel_not_found", "请选择Velmora云模型", "订阅模型直连已停用。", CHOOSE_MODEL),
-  notAuthorized: (cause: unknown) =>
-    problem(
-      "api_key_decrypt_failed",
-      "模型渠道现在不可用",
-      wayOutOf(errorMessage(cause)),
-      [OPEN_CHANNEL_SETTINGS],
-      [errorMessage(cause)],
-    ),
+  /** The service on this computer writes down each request to a model. */
+  diskFull: () => problem(DISK_FULL_CODE, "磁盘空间不足", "请先腾出一些空间，再试一次。", [TRY_AGAIN]),
+  notAuthorized: (cause: unknown): TypedError =>
+    errorMessage(cause) === FULL_DISK_TEXT
+      ? preflightErrors.diskFull()
+      : problem(
+          "api_key_decrypt_failed",
+          "模型渠道现在不可用",
+          wayOutOf(errorMessage(cause)),
+          [OPEN_CHANNEL_SETTINGS],
+          [errorMessage(cause)],
+        ),
   modelGone: (modelId: string) =>
     problem("channel_disabled", "原来的模型不在了", sayModelIsGone(modelId), CHOOSE_MODEL),
   retiredTranscript: ({ title, message }: { title: string; message: string }) =>
@@ -113,7 +116,7 @@ export function enterpriseSeatError(error: unknown): TypedError | null {
 
 /** What the person can do about the refusal. Some refusals of the service say so themselves. */
 function wayOutOf(refusal: string): string {
-  if (refusal === FULL_DISK_TEXT || refusal.startsWith("模型配置有误")) return refusal;
+  if (refusal.startsWith("模型配置有误")) return refusal;
   if (isTransientNetworkError(refusal)) return "暂时无法连接个人服务。请稍后再试；还是不行，就退出Velmora再打开。";
   return refusal.includes("登录已失效")
     ? "登录已失效。请从左下角的账户菜单退出这个账号，再重新登录，工作都会保留。"
