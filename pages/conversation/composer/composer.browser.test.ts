@@ -42,6 +42,16 @@ const sent = () =>
       .map(({ rawUserMessage }) => rawUserMessage);
   });
 const menu = () => page.getByRole("dialog", { name: "Velmora命令菜单" });
+/** Copies or cuts the whole text of the field, and returns what other programs get. */
+const take = async (how: "copy" | "cut") => {
+  await press("Control+a");
+  return page.evaluate((type) => {
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".ProseMirror")!.dispatchEvent(event);
+    return clipboardData.getData("text/plain");
+  }, how);
+};
 
 const PICTURE = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=";
 /** This function runs in the page. */
@@ -76,7 +86,7 @@ it.each<[string, object, [keys: string, message: string][]]>([
     [
       ["Control+Enter - Space a Shift+Enter b Shift+Enter Shift+Enter c Enter", "好\n\n- a\n- b\n\nc"],
       ["Control+Enter ` ` ` Space a Enter b ArrowDown Enter", "好\n\n```\na\nb\n```"],
-      ["_ * Enter", "好\\_\\*"],
+      ["_ * Enter", "好_*"],
     ],
   ],
 ])("sends messages and inserts line breaks in %s", async (_name, settings, rows) => {
@@ -290,21 +300,22 @@ it("keeps the attachments of an unsent message when the page is reloaded, until 
   await expect.poll(() => page.evaluate(countStoredFiles)).toBe(0);
 });
 
+it.each([false, true])("sends and copies pasted text unchanged (formatted: %s)", async (richTextRenderingEnabled) => {
+  await open({ richTextRenderingEnabled });
+  const text =
+    "看 __init__.py 和 报价_2026.xlsx，*重点* [a](b)\n\n\n    if a < b:\n\treturn C:\\资料 # https://a.cn/x_y";
+  await paste(page, { text });
+  expect(await take("copy")).toBe(text);
+  await press("ArrowRight", "Enter");
+  await expect.poll(sent).toEqual([text]);
+});
+
 it("keeps chips when they are cut and pasted, and copies them as tokens for other programs", async () => {
   await open();
   await type("用/file");
   await press("Enter");
   await menu().getByRole("button", { name: "发布会流程.md" }).click();
   const token = `@file:${encodeURIComponent("/home/velmora/works/survey/发布会流程.md")}`;
-  const take = async (how: "copy" | "cut") => {
-    await press("Control+a");
-    return page.evaluate((type) => {
-      const clipboardData = new DataTransfer();
-      const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
-      document.querySelector(".ProseMirror")!.dispatchEvent(event);
-      return clipboardData.getData("text/plain");
-    }, how);
-  };
   expect(await take("copy")).toBe(`用${token}`);
   await take("cut");
   expect((await field().innerText()).trim()).toBe("");

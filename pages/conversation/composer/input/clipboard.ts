@@ -3,6 +3,7 @@ import type { Editor } from "@tiptap/core";
 import { Fragment, type Node, type Schema, Slice } from "@tiptap/pm/model";
 import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
 import { splitChips } from "../message-html.ts";
+import { TYPED } from "./write-draft.ts";
 
 export interface PasteRules {
   isFormatted: boolean;
@@ -21,14 +22,15 @@ export function handlePaste(editor: Editor, clipboard: DataTransfer | null, rule
     return true;
   }
   const text = clipboard?.getData("text/plain") ?? "";
-  const converted = isFormatted ? toMarkdown(clipboard?.getData("text/html") ?? "") || text : text;
+  const html = isFormatted ? (clipboard?.getData("text/html") ?? "") : "";
+  const converted = toMarkdown(html) || text;
   const isLong = longTextPasteThreshold > 0 && Math.max(text.length, converted.length) >= longTextPasteThreshold;
   if (isLong && onPasteLongText) {
     onPasteLongText(converted);
     return true;
   }
   if (pasteCopied(editor, text, isFormatted)) return true;
-  if (isFormatted) return false;
+  if (html || editor.isActive("codeBlock")) return false;
   insertPlainText(editor, text);
   return true;
 }
@@ -104,7 +106,9 @@ export function handleCopy({ state, schema }: Editor, event: ClipboardEvent, isF
   if (!event.clipboardData || !selection || selection.isCollapsed || selection.rangeCount === 0) return false;
   const copied = document.createElement("div");
   copied.append(selection.getRangeAt(0).cloneContents());
-  const text = htmlToMarkdown(copied.innerHTML, { skipMarkdownEscape: !isFormatted }) || selection.toString();
+  // The editor adds these elements to empty lines, so that the caret can be there.
+  for (const filler of copied.querySelectorAll(".ProseMirror-separator, .ProseMirror-trailingBreak")) filler.remove();
+  const text = htmlToMarkdown(copied.innerHTML, TYPED) || selection.toString();
   event.preventDefault();
   event.clipboardData.setData("text/plain", text);
   event.clipboardData.setData("text/html", "");

@@ -45,6 +45,8 @@ export function useComposerEditor(
         ...createExtensions(isFormatted, () => latest.current.placeholder),
         ...(hasMentions ? [createMentionNode(suggestion), chineseCommandSign] : []),
       ],
+      // Only what is typed becomes formatted, so that pasted text stays the same.
+      enablePasteRules: false,
       editorProps: { attributes: { role: "textbox", "aria-multiline": "true", "aria-label": latest.current.label } },
     });
     const draft = linkDraft(editor, isFormatted);

@@ -6,6 +6,9 @@ import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
 
+/** Messages are shown as they were typed, and a name such as "a_b.txt" must reach the agent unchanged. */
+export const TYPED = { skipMarkdownEscape: true };
+
 export interface WrittenDraft {
   html: string;
   text: string;
@@ -15,7 +18,7 @@ export interface WrittenDraft {
 export function writeDraft(editor: Editor, isFormatted: boolean): WrittenDraft {
   if (!isFormatted) return writeParagraphs(editor);
   const html = editor.getHTML();
-  return { html, text: htmlToMarkdown(html) };
+  return { html, text: htmlToMarkdown(html, TYPED) };
 }
 
 /** For plain text, which consists only of paragraphs with text, line breaks and chips. */
