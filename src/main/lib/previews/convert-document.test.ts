@@ -83,6 +83,7 @@ test("hidden sheets come after the others", async () => {
   const hidden = parts["xl/workbook.xml"].replace('name="表1"', 'name="表1" state="veryHidden"');
   const preview = await convertOfficeToHtml(put("隐藏.xlsx", zipOf({ ...parts, "xl/workbook.xml": hidden })));
   expect(preview?.text).toBe("[表2]\n2\n[表3]\n3\n[表1（已隐藏）]\n1");
+  expect(preview?.html).toMatch(/<a href="#(.+)">表1（已隐藏）<\/a>.*<h3 id="\1">表1/);
 });
 
 test("a large workbook is cut, and says where", async () => {

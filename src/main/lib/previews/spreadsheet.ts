@@ -32,10 +32,13 @@ export async function convertSpreadsheet(book: OfficePackage, title: string): Pr
     sheets.some((sheet) => sheet.hasMoreColumns) ? `每行最多显示 ${MAX_COLUMNS} 列` : "",
     book.names.some((name) => /^xl\/charts\/chart[^/]*\.xml$/.test(name)) ? "不显示图表" : "",
   ].filter(Boolean);
-  const sections = sheets.map(({ name, rows, notes }) => {
+  const sections = sheets.map(({ name, rows, notes }, index) => {
     const below = notes.map((note) => textElement("p", note)).join("");
-    return element("section", textElement("h3", name) + table(rows) + below, "office-sheet");
+    const heading = `<h3 id="sheet-${index}">${escapeText(name)}</h3>`;
+    return element("section", heading + table(rows) + below, "office-sheet");
   });
+  const links = sheets.map(({ name }, index) => `<a href="#sheet-${index}">${escapeText(name)}</a>`).join("");
+  const list = sheets.length > 1 ? element("nav", links, "office-sheet-names") : "";
   const lines = sheets.flatMap(({ name, rows, notes }) => [
     `[${name}]`,
     ...rows.map(({ texts }) => texts.join("\t")),
@@ -43,7 +46,7 @@ export async function convertSpreadsheet(book: OfficePackage, title: string): Pr
   ]);
   return {
     kind: "spreadsheet",
-    html: officeFrame("spreadsheet", title, notices, sections.join("")),
+    html: officeFrame("spreadsheet", title, notices, list + sections.join("")),
     text: lines.join("\n").trim(),
   };
 }
