@@ -177,5 +177,15 @@ export function sentenceIn(said: string): string | undefined {
   if (!isRecord(first)) return undefined;
   const error = isRecord(first.error) ? first.error : first;
   const message = error.message ?? error.detail ?? first.error;
-  return message === undefined || typeof message === "string" ? message : JSON.stringify(message);
+  return message === undefined ? undefined : (textWithin(message) ?? JSON.stringify(message));
+}
+
+/** Several ones stand side by side. A complaint about a member of the request (`loc`) names it. */
+function textWithin(value: unknown): string | undefined {
+  if (typeof value === "string") return value;
+  if (Array.isArray(value)) return value.flatMap((each) => textWithin(each) ?? []).join("; ") || undefined;
+  if (!isRecord(value)) return undefined;
+  const text = [value.message, value.msg, value.detail, value.text, value.error].map(textWithin).find(Boolean);
+  const place = Array.isArray(value.loc) ? value.loc.at(-1) : undefined;
+  return text && place !== undefined ? `${place}: ${text}` : text;
 }
