@@ -1,6 +1,6 @@
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { countRepeats } from "./repeated-calls.ts";
-import { findTool } from "./tool-names.ts";
+import { findTool, readArguments } from "./tool-names.ts";
 import { readCalls, writesOnlyMarks } from "./written-calls.ts";
 import { joinThoughts, splitThoughts } from "./written-thoughts.ts";
 
@@ -109,6 +109,29 @@ test("only calls that can't bring anything new count as repeated", () => {
   expect(six("mcp__chrome-devtools__press_key", { key: "ArrowDown" })).toBe(0);
   expect(six("bash", { command: "ps aux | grep node" })).toBe(0);
   expect(six("read", { path: "/tmp/velmora-command-x1/output" })).toBe(0);
+});
+
+describe("arguments are read as they were meant:", () => {
+  const text = { type: "string" };
+  const texts = { type: "array", items: text };
+  const rows = { type: "array", items: { $ref: "#/$defs/Row" } };
+  const Row = { type: "object", properties: { name: text, tags: texts, day: { type: "integer" } } };
+  const properties = {
+    rows,
+    names: { anyOf: [texts, { type: "null" }] },
+    either: { anyOf: [texts, text] },
+    name: text,
+  };
+  const tool = { name: "save", parameters: { type: "object", properties, $defs: { Row } } };
+
+  test.each([
+    ["a list", { names: '["甲"]' }, { names: ["甲"] }],
+    ["a list in a record", { rows: [{ tags: '["甲"]' }] }, { rows: [{ tags: ["甲"] }] }],
+    ["a text that may be one", { either: '["甲"]', name: "[1]" }, { either: '["甲"]', name: "[1]" }],
+    ["nothing where no text may be", { names: "", name: "", rows: [{ day: "" }] }, { name: "", rows: [{}] }],
+    ["null where it may not be", { names: null, rows: [{ name: null }] }, { names: null, rows: [{}] }],
+    ["what the tool doesn't know", { other: "", more: null }, { other: "", more: null }],
+  ])("%s", (_, given, read) => expect(readArguments(tool, given)).toEqual(read));
 });
 
 test("a tool is found by a name that differs only in case, prefix or tail", () => {
