@@ -13,17 +13,20 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   apply_diff: "edit",
   str_replace_editor: "edit",
   str_replace_based_edit_tool: "edit",
+  replace_in_file: "edit",
   create_file: "write",
   view: "read",
   shell: "bash",
   run_terminal_cmd: "bash",
   execute_command: "bash",
+  execute_bash: "bash",
   run_command: "bash",
   powershell: "bash",
   PowerShell: "bash",
   list_dir: "ls",
   list_files: "ls",
   file_search: "find",
+  search_files: "grep",
 };
 const NOTHING_FOUND = "No matching tools found.";
 /** Model services refuse tools whose parameters have Chinese names, so such tools are never declared. */
