@@ -35,6 +35,10 @@ export const haltedTool = (name: string, how: "cancelled" | "interrupted") => `�
 /** The last line of a command that was stopped while it ran, below its output. */
 const COMMAND_STOPPED = "Command aborted";
 
+/** What a stopped command had printed. Empty for everything else. */
+export const printedBeforeStop = (result: string): string =>
+  result.endsWith(COMMAND_STOPPED) ? result.slice(0, -COMMAND_STOPPED.length).trimEnd() : "";
+
 export function isHalted(result: string): boolean {
   const words = result.replace(/^工具 \S+ /, "");
   return Object.values(HALTED).some((text) => words.startsWith(text)) || result.endsWith(COMMAND_STOPPED);
@@ -47,7 +51,10 @@ export function isHalted(result: string): boolean {
 export const exitCodeOf = (result: string): string | undefined =>
   /(?:^|\n)Command exited with code (\d+)\s*$/.exec(result)?.[1];
 
-/** The result of a plan that the person has approved. */
+/** Follows what a search has found only after it had found nothing, and then looked for what was probably meant. */
+export const FOUND_ALIKE = "[没有完全相符的。以上是换成相近的写法找到的]";
+
+/** How the result of a plan begins that the person has approved. The time may follow. */
 export const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";
 
 /** What the person has written in place of approving a plan. The last line only tells the agent what to do next. */

@@ -49,6 +49,20 @@ test("a closed record keeps its run, an aborted run is over", async () => {
   expect(record.completed()?.runId).toBe("r2");
 });
 
+test("a command that the person stops keeps what it has printed", async () => {
+  let call: Promise<unknown> = Promise.resolve();
+  const run = record.run(INPUT, async () => {
+    const stopped = (signal: AbortSignal) =>
+      untilAborted(signal).catch(() => Promise.reject(new Error("1 failed\n\nCommand aborted")));
+    call = record.tool("e1:a", "bash", {}, false, stopped);
+    await call;
+  });
+  const said = expect.poll(() => call.catch((error: Error) => error.message));
+  await record.abort();
+  await run;
+  await said.toBe("工具 bash 已取消或执行失败\n1 failed");
+});
+
 test("after a crash, finished calls are not repeated and cut-off ones only when that is safe", async () => {
   record.close();
   const owner = fork(join(import.meta.dirname, "test-record-owner.ts"), [folder]);

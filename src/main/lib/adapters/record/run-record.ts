@@ -8,7 +8,7 @@ import { join } from "node:path";
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { haltedTool } from "@velmora/shared/utils/tool-results.ts";
+import { haltedTool, printedBeforeStop } from "@velmora/shared/utils/tool-results.ts";
 import { normalizePiToolResultDetails } from "../tools/plain-data.ts";
 import { type OpenRecordOptions, openRecordFile } from "./record-file.ts";
 
@@ -301,7 +301,8 @@ export class RunRecord {
       if (!this.#isOpen) throw error;
       if (signal.aborted) {
         this.#storeCall(ledgerId, "aborted");
-        throw new Error(cancelled, { cause: error });
+        const printed = printedBeforeStop(errorMessage(error));
+        throw new Error(printed ? `${cancelled}\n${printed}` : cancelled, { cause: error });
       }
       receipt = { ok: false, error: errorMessage(error) };
     }
