@@ -1,13 +1,19 @@
 // Finds the place of an edit in its file, so that the diff can show the file's line numbers.
 import type { FileDiffMetadata } from "@pierre/diffs";
+import { plainText } from "@velmora/shared/utils/alike-text.ts";
 
 /**
- * Returns the line at which the new text, or else the old one, begins. Undefined if it occurs several times or never.
+ * Returns the line at which the new text, or else the old one, begins. Undefined if it occurs several times or never. The
+ * file may have other quotes or blanks than the call.
  */
 export function locateEditLine(fileText: string, oldText: string, newText: string): number | undefined {
-  const [file, before, after] = [fileText, oldText, newText].map((text) => text.replace(/\r\n?/g, "\n"));
-  const place = onlyPlace(file!, after!) ?? onlyPlace(file!, before!);
-  return place === undefined ? undefined : file!.slice(0, place).split("\n").length;
+  const texts = [fileText, oldText, newText].map((text) => text.replace(/\r\n?/g, "\n"));
+  return findLine(texts) ?? findLine(texts.map(plainText));
+}
+
+function findLine([file = "", before = "", after = ""]: readonly string[]): number | undefined {
+  const place = onlyPlace(file, after) ?? onlyPlace(file, before);
+  return place === undefined ? undefined : file.slice(0, place).split("\n").length;
 }
 
 function onlyPlace(text: string, part: string): number | undefined {

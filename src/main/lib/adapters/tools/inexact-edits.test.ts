@@ -1,0 +1,61 @@
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import iconv from "iconv-lite";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { loadAgentLoop } from "../../agent-loop/agent-loop.ts";
+import { buildBuiltinToolDefinitions } from "./builtin-tools.ts";
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "edits-"));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+type Edit = [oldText: string, newText: string];
+
+/** Returns the text after the edits, which are given with plain line ends. */
+async function change(text: string, edits: Edit[], encoding = "utf-8"): Promise<string> {
+  const file = join(folder, "a.txt");
+  await writeFile(file, iconv.encode(text, encoding));
+  const tool = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "edit")!;
+  const input = { path: "a.txt", edits: edits.map(([oldText, newText]) => ({ oldText, newText })) };
+  await tool.execute("", input, undefined, undefined, undefined as never);
+  return iconv.decode(await readFile(file), encoding);
+}
+
+test.each(["utf-8", "gbk"])("several inexact edits of a file in %s change nothing else in it", async (encoding) => {
+  const text = [
+    'const a = "点“退出”会停止任务（可以恢复）";',
+    "甲方：张三，乙方：李四；  ",
+    "价格——另议……！",
+    "（完）",
+    "",
+  ].join("\r\n");
+  const edits: Edit[] = [
+    ['"点"退出"会停止任务(可以恢复)"', '"点"退出"会暂停任务(可以恢复)"'],
+    ["乙方:李四;\n价格--另议......!", "乙方:王五;\n付款:月底\n价格--另议......!"],
+    ["（完）", "（全文完）"],
+  ];
+  const changed = text.replace("停止", "暂停").replace("李四；  ", "王五；  \r\n付款:月底").replace("完", "全文完");
+  expect(await change(text, edits, encoding)).toBe(changed);
+});
+
+test.each<[text: string, ...edit: Edit, changed: string]>([
+  ["说“甲”。", '"甲"', '"乙"和"甲"', '说"乙"和“甲”。'],
+  ["说“甲”。", '"甲"', '"甲"和"乙"', '说“甲”和"乙"。'],
+  ["一  \n“二”", '一\n"二"', '一\n新\n"二"', "一  \n新\n“二”"],
+  ["“甲” 乙", '"甲" ', '"丙" ', "“丙” 乙"],
+  ["“甲”乙", '"甲"', "", "乙"],
+])("%j, where %j becomes %j, is then %j", async (text, oldText, newText, changed) => {
+  expect(await change(text, [[oldText, newText]])).toBe(changed);
+});
+
+test.each([
+  ["“甲”，“甲”", '"甲"', "2 occurrences"],
+  ["“甲”", '"乙"', "Could not find"],
+  ["等…", "等.", "Could not find"],
+])("in %j, the old text %j is refused: %s", async (text, oldText, reason) => {
+  await expect(change(text, [[oldText, "新"]])).rejects.toThrow(reason);
+  expect(await readFile(join(folder, "a.txt"), "utf8")).toBe(text);
+});

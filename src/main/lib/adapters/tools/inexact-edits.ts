@@ -1,0 +1,145 @@
+// Models write straight quotes for “ ”, or leave out blanks at the end of a line. The agent loop then looks for a likeness,
+// and writes the touched lines back as it has compared them, with all their punctuation changed. So it gets the file's own
+// text instead, with the changes that the model has made to its copy of it.
+import { plainSigns, plainText } from "@velmora/shared/utils/alike-text.ts";
+import type { Change } from "diff";
+
+export interface TextEdit {
+  oldText: string;
+  newText: string;
+}
+
+/** A sign, or a line's end with the blanks before it. */
+interface Piece {
+  own: string;
+  /** As it is compared. */
+  plain: string;
+}
+
+/** The same piece as the model and as the file have it. */
+interface Pair {
+  said: string;
+  own: string;
+}
+
+/** Of more, only the lines that stay the same are kept as they are. */
+const MOST_CHANGES = 5000;
+const OPENING = /^[\p{Ps}\p{Pi}]$/u;
+const SIGNS = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+/**
+ * `fileText` is what the edits are for. An old text that fits nowhere, or in several places, stays as it is, since the
+ * agent loop refuses it.
+ */
+export async function takeOwnText(fileText: string, edits: readonly TextEdit[], path: string): Promise<TextEdit[]> {
+  const text = withPlainEnds(fileText);
+  let plain: string | undefined;
+  const fitted: TextEdit[] = [];
+  for (const edit of edits) {
+    const [said, wanted] = [withPlainEnds(edit.oldText), withPlainEnds(edit.newText)];
+    if (text.includes(said)) {
+      fitted.push(edit);
+      continue;
+    }
+    plain ??= plainText(text);
+    const around = plain.split(plainText(said));
+    fitted.push(around.length === 2 ? await changeOwnText(text, around[0]!, said, wanted, path) : edit);
+  }
+  return fitted;
+}
+
+export const withPlainEnds = (text: string): string => text.replace(/\r\n?/g, "\n");
+
+async function changeOwnText(text: string, plainBefore: string, said: string, wanted: string, path: string) {
+  const linesBefore = plainBefore.split("\n");
+  const line = linesBefore.length - 1;
+  const touched = text.split("\n").slice(line, line + said.split("\n").length);
+  const pairs = pairUp(splitPieces(said), splitPieces(touched.join("\n")), linesBefore[line]!.length);
+  // Only a part of a sign may fit, such as one dot of "…".
+  if (!pairs || plainText(join(pairs)) !== plainText(said))
+    throw new Error(`Could not find the exact text in ${path}. The old text must match exactly.`);
+  const { diffChars, diffLines } = await import("diff");
+  const changes = diffChars(said, wanted, { maxEditLength: MOST_CHANGES }) ?? diffLines(said, wanted);
+  return { oldText: join(pairs), newText: join(repeatChanges(pairs, changes)) };
+}
+
+const join = (pairs: readonly Pair[]): string => pairs.map(({ own }) => own).join("");
+
+function splitPieces(text: string): Piece[] {
+  const lines = text.split("\n");
+  return lines.flatMap((line, index) => {
+    const words = line.trimEnd();
+    const signs = Array.from(SIGNS.segment(words), ({ segment }) => ({ own: segment, plain: plainSigns(segment) }));
+    const plain = index < lines.length - 1 ? "\n" : "";
+    const end = { own: line.slice(words.length) + plain, plain };
+    return end.own ? [...signs, end] : signs;
+  });
+}
+
+/** `start` is where the said text begins in the file's, as both are compared. */
+function pairUp(said: readonly Piece[], own: readonly Piece[], start: number): Pair[] | undefined {
+  let next = 0;
+  let ahead = start;
+  for (; ahead > 0 && own[next]; next++) ahead -= own[next]!.plain.length;
+  const pairs: Pair[] = [];
+  for (const piece of said) {
+    // One sign of the file may stand for several of the model's, as "…" for three dots.
+    if (ahead === 0) pairs.push({ said: "", own: "" });
+    const pair = pairs.at(-1);
+    if (!pair) return undefined;
+    pair.said += piece.own;
+    ahead += piece.plain.length;
+    for (; ahead > 0 && own[next]; next++) {
+      pair.own += own[next]!.own;
+      ahead -= own[next]!.plain.length;
+    }
+    // Blanks at the end aren't compared, but may stand there.
+    const isThere =
+      !piece.plain &&
+      own
+        .slice(next)
+        .map((one) => one.own)
+        .join("")
+        .startsWith(piece.own);
+    if (isThere) pair.own = piece.own;
+  }
+  return ahead === 0 ? pairs : undefined;
+}
+
+/** Changes the file's text as the model has changed its own. */
+function repeatChanges(pairs: readonly Pair[], changes: readonly Change[]): Pair[] {
+  const written: Pair[] = [];
+  let at = 0;
+  for (const { value, added, removed } of changes) {
+    if (added) {
+      let text = value;
+      const behind: Pair[] = [];
+      // "(b)" becomes "(a)(b)": the first bracket is the new one, since the old one stays with its word.
+      for (
+        let last = written.at(-1);
+        last && OPENING.test(last.own) && text.endsWith(last.said);
+        last = written.at(-1)
+      ) {
+        text = last.said + text.slice(0, -last.said.length);
+        behind.unshift(written.pop()!);
+      }
+      written.push({ said: text, own: text }, ...behind);
+    } else {
+      if (!removed) written.push(...cut(pairs, at, at + value.length));
+      at += value.length;
+    }
+  }
+  return written;
+}
+
+/** The pairs in this part of the said text. Where a part of a pair has changed, the rest is as the model has it. */
+function cut(pairs: readonly Pair[], from: number, to: number): Pair[] {
+  let end = 0;
+  return pairs.flatMap((pair) => {
+    const start = end;
+    end += pair.said.length;
+    if (start >= from && end <= to) return [pair];
+    const part = pair.said.slice(Math.max(0, from - start), Math.max(0, to - start));
+    return part ? [{ said: part, own: part }] : [];
+  });
+}
