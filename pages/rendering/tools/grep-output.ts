@@ -1,4 +1,5 @@
 // Reads the matches of a search in files, and highlights the matching text.
+import { FOUND_ALIKE } from "@velmora/shared/utils/tool-results.ts";
 import type { TextPiece } from "../marked-text.tsx";
 
 export interface GrepMatch {
@@ -15,10 +16,14 @@ export interface GrepGroup {
 /** The tool's own remark below a list that isn't complete. */
 const CUT_REMARK = /\n+\[[^\n]*\blimit reached\b[^\n]*\]\s*$/;
 
-/** Takes off the remark, which is no entry of the list. With it, the number of entries is only a lower limit. */
+/**
+ * Takes off the remarks, which are no entries of the list. `isCut` means that the number of entries is only a lower
+ * limit.
+ */
 export function takeOffRemark(text: string): { list: string; isCut: boolean } {
-  const list = text.replace(CUT_REMARK, "");
-  return { list, isCut: list !== text };
+  const all = text.replace(`\n\n${FOUND_ALIKE}`, "");
+  const list = all.replace(CUT_REMARK, "");
+  return { list, isCut: list !== all };
 }
 
 /** Returns null if no line is a match. */

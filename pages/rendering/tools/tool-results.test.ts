@@ -1,4 +1,5 @@
 import { parseDiffFromFile } from "@pierre/diffs";
+import { FOUND_ALIKE } from "@velmora/shared/utils/tool-results.ts";
 import { describe, expect, it } from "vitest";
 import { classifyOutputLine, readAsTerminal } from "./bash-result.tsx";
 import { locateEditLine, shiftDiffLines } from "./edit-diff.ts";
@@ -35,6 +36,7 @@ it("finds the place of an edit only if its text occurs once", () => {
   const file = "one\r\ntwo\r\nthree\r\ntwo";
   expect(locateEditLine(file, "x", "three")).toBe(3);
   expect(locateEditLine(file, "one\ntwo", "gone")).toBe(1);
+  expect(locateEditLine("一\n“二”  \n三", '"二"\n', '"二"\n三')).toBe(2);
   expect([locateEditLine(file, "gone", "two"), locateEditLine(file, "", "")]).toEqual([undefined, undefined]);
 });
 
@@ -66,6 +68,8 @@ describe("search matches", () => {
     const remark = "[100 results limit reached. Use limit=200 for more, or refine pattern]";
     expect(takeOffRemark(`a.md\nb/[1].md\n\n${remark}`)).toEqual({ list: "a.md\nb/[1].md", isCut: true });
     expect(takeOffRemark("a.md\nb/[1].md")).toEqual({ list: "a.md\nb/[1].md", isCut: false });
+    expect(takeOffRemark(`a.md\n\n${FOUND_ALIKE}`)).toEqual({ list: "a.md", isCut: false });
+    expect(takeOffRemark(`a.md\n\n${remark}\n\n${FOUND_ALIKE}`)).toEqual({ list: "a.md", isCut: true });
   });
 
   const marked = (text: string, pattern: string) =>

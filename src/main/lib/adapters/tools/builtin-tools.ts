@@ -17,7 +17,7 @@ import { isPathWithinRoot, realPath } from "../../storage/real-path.ts";
 import { replaceFile } from "../../storage/replace-file.ts";
 import { withBackgroundOutput } from "./background-output.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
-import { findFiles } from "./find-files.ts";
+import { findFiles, findingAlike } from "./find-files.ts";
 import { searchingGbkToo } from "./gbk-search.ts";
 import { type TextEdit, takeOwnText, withPlainEnds } from "./inexact-edits.ts";
 import { refuseLeftOut } from "./left-out-text.ts";
@@ -138,7 +138,7 @@ export function buildBuiltinToolDefinitions(
       cwd,
     ),
     searchingGbkToo(loop.createGrepToolDefinition(cwd), cwd),
-    loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } }),
+    findingAlike(loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } })),
     loop.createLsToolDefinition(cwd),
   ];
   return tools.map((tool) => wrapToolWithPermission(tool, { canUseTool }));

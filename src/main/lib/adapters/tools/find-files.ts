@@ -3,7 +3,29 @@ import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { isAbsolute, join, posix } from "node:path";
+import { FOUND_ALIKE } from "@velmora/shared/utils/tool-results.ts";
 import { rgPath } from "@vscode/ripgrep";
+import type { LoopTool } from "../../agent-loop/agent-loop.ts";
+import { meantGlob } from "./meant-search.ts";
+
+const NOTHING = "No files found matching pattern";
+
+/** Also finds similar names if there is none that fits. */
+export function findingAlike(tool: LoopTool): LoopTool {
+  return {
+    ...tool,
+    async execute(id, input, ...rest) {
+      const exact = await tool.execute(id, input, ...rest);
+      const textOf = ({ content: [first] }: typeof exact) => (first?.type === "text" ? first.text : "");
+      const search = input as { pattern: string };
+      const pattern = textOf(exact) === NOTHING && meantGlob(search.pattern);
+      // What was guessed may be no pattern.
+      const alike = pattern && (await tool.execute(id, { ...search, pattern }, ...rest).catch(() => undefined));
+      if (!alike || textOf(alike) === NOTHING) return exact;
+      return { ...alike, content: [{ type: "text", text: `${textOf(alike)}\n\n${FOUND_ALIKE}` }] };
+    },
+  };
+}
 
 /**
  * Returns folders with a separator at their end. If the search program is given a pattern, it ignores the ignore files.
@@ -77,6 +99,6 @@ function listFiles(folder: string, globs: string[]): Promise<string[]> {
   });
 }
 
-function withSlashes(path: string): string {
+export function withSlashes(path: string): string {
   return process.platform === "win32" ? path.replaceAll("\\", "/") : path;
 }

@@ -5,11 +5,14 @@
 import { isUtf8 } from "node:buffer";
 import { execFile } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { dirname, isAbsolute, join, relative } from "node:path";
+import { FOUND_ALIKE } from "@velmora/shared/utils/tool-results.ts";
 import { rgPath } from "@vscode/ripgrep";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import { isDocument } from "../../files/document-text.ts";
 import { decodeText } from "../../files/plain-text.ts";
+import { withSlashes } from "./find-files.ts";
+import { asOneGlob, meantPattern } from "./meant-search.ts";
 import { resolveToolPath } from "./tool-path.ts";
 
 interface Search {
@@ -32,28 +35,61 @@ const LARGEST_BYTES = 50_000_000;
 /** Of documents that weren't searched. */
 const MOST_NAMED = 10;
 
-/** Patterns of Latin letters need no second search, since they look the same in both character sets. */
+/** Patterns of Latin letters need no search in GBK, since they look the same in both character sets. */
 export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
   return {
     ...tool,
     async execute(id, input, signal, ...rest) {
-      const result = await tool.execute(id, input, signal, ...rest);
       const search = input as Search;
       const place = resolveToolPath(search.path ?? ".", cwd);
-      const isChinese = /\P{ASCII}/u.test(search.pattern);
-      const said = result.content.flatMap((part) => (part.type === "text" && part.text !== NOTHING ? part.text : []));
-      const text = await mendLines(
-        said.flatMap((part) => part.split("\n")),
-        place,
-      );
-      const inGbk = isChinese ? await findInGbk(search, place, signal) : [];
-      const found = inGbk.filter((line) => !text.includes(line));
-      const isNothing = text.length + found.length === 0;
-      const documents = isNothing || isChinese ? await nameDocuments(search, place, signal) : [];
-      const more = [...(isNothing ? [NOTHING] : found), ...documents];
-      return { ...result, content: [{ type: "text", text: [...text, ...more].join("\n") }] };
+      const look = async (wanted: Search) => {
+        const result = await tool.execute(id, wanted, signal, ...rest);
+        const said = result.content.flatMap((part) => (part.type === "text" && part.text !== NOTHING ? part.text : []));
+        const text = await mendLines(
+          said.flatMap((part) => part.split("\n")),
+          place,
+        );
+        const inGbk = hasChinese(wanted) ? await findInGbk(wanted, place, signal) : [];
+        return { result, lines: [...text, ...inGbk.filter((line) => !text.includes(line))] };
+      };
+      const exact = await look(search);
+      const meant = exact.lines.length === 0 ? findMeaning(search) : undefined;
+      // What was guessed may be no pattern.
+      const alike = meant && (await look(meant).catch(() => undefined));
+      signal?.throwIfAborted();
+      const isAlike = alike !== undefined && alike.lines.length > 0;
+      const { result, lines } = isAlike ? alike : exact;
+      const isNothing = lines.length === 0;
+      const documents = isNothing || hasChinese(search) ? await nameDocuments(meant ?? search, place, cwd, signal) : [];
+      const nameHere = await namesFrom(place, cwd);
+      const found = lines.map((line) => {
+        const [, , file] = FOUND_LINE.exec(line) ?? [];
+        return file ? nameHere(file) + line.slice(file.length) : line;
+      });
+      const text = [...(isNothing ? [NOTHING] : found), ...(isAlike ? ["", FOUND_ALIKE] : []), ...documents].join("\n");
+      return { ...result, content: [{ type: "text", text }] };
     },
   };
+}
+
+const hasChinese = ({ pattern }: Search): boolean => /\P{ASCII}/u.test(pattern);
+
+function findMeaning(search: Search): Search | undefined {
+  const pattern = meantPattern(search.pattern, search.literal);
+  const glob = search.glob && asOneGlob(search.glob);
+  if (!pattern && glob === search.glob) return undefined;
+  return { ...search, glob, ...(pattern && { pattern, literal: false }) };
+}
+
+/**
+ * A search names files as seen from the searched folder. Here they begin at the working folder, as the other tools take
+ * them. Those outside of it get their whole path.
+ */
+async function namesFrom(place: string, cwd: string): Promise<(file: string) => string> {
+  const folder = await folderOf(place);
+  const inside = relative(cwd, folder);
+  const start = /^\.\.(?:[/\\]|$)/.test(inside) || isAbsolute(inside) ? folder : inside;
+  return (file) => withSlashes(join(start, file));
 }
 
 /** Takes lines with garbled characters from their files once more. */
@@ -79,11 +115,11 @@ async function readLines(file: string): Promise<string[]> {
 }
 
 /** Those in which the words may stand nevertheless. */
-async function nameDocuments({ glob }: Search, place: string, signal?: AbortSignal): Promise<string[]> {
+async function nameDocuments({ glob }: Search, place: string, cwd: string, signal?: AbortSignal): Promise<string[]> {
   const { folder, target, options } = await startOf(place, glob);
   const files = (await run([...options, "--files", target], folder, signal)).split(/\r?\n/).filter(isDocument).sort();
   if (files.length === 0) return [];
-  const named = files.slice(0, MOST_NAMED).map((file) => file.replace(/^\.[/\\]/, ""));
+  const named = files.slice(0, MOST_NAMED).map(await namesFrom(place, cwd));
   const rest = files.length > named.length ? ` 等 ${files.length} 个` : "";
   return [`[grep 只搜索纯文本，没有搜索这些文档，要用 read 查看：${named.join("、")}${rest}]`];
 }

@@ -1,0 +1,67 @@
+// What a search that finds nothing was probably meant to find. Models write `合同\|协议` as for older programs, put the
+// brackets of a name into a pattern, or take one kind of punctuation for the other.
+
+/** Signs that are taken for each other. */
+const ALIKE = ["(（", ")）", ",，", ":：", ";；", "!！", "?？", "%％", '"“”', "'‘’", "-—–－", " 　"];
+const OPERATOR = /[\\^$*+{}[\]|()?]/;
+/** What belongs together in a pattern, and else each sign. */
+const PARTS = /\\.|\[(?:\\.|[^\]\\])*\]|\{\d+,?\d*\}|\(\?[^()]*?[:=!>)]|./gsu;
+
+/** Undefined if there is nothing else to search for. `isText` says that the pattern was taken as a text. */
+export function meantPattern(pattern: string, isText = false): string | undefined {
+  const texts = pattern.split(/\\?\|/).filter(Boolean);
+  const asText = texts.every(isPlain) ? texts.map(widenText).join("|") : "";
+  const newer = pattern.includes("\\|") ? pattern.replace(/\\([|()+?{}])/g, "$1") : pattern;
+  const asPattern = isText ? "" : newer.replace(PARTS, widen);
+  const isNew = (one: string) => (one !== pattern || (isText && texts.length > 1)) && !fitsAll(one);
+  return [...new Set([asText, asPattern])].filter(isNew).join("|") || undefined;
+}
+
+/** No text says "\d", and a bracket that isn't closed belongs to a pattern. */
+const isPlain = (text: string): boolean =>
+  !/\\\w/.test(text) && text.split("(").length === text.split(")").length && !text.includes("(?");
+
+const widenText = (text: string): string => Array.from(text.replace(/\\(.)/g, "$1"), takeAsSign).join("");
+
+const alike = (sign: string): string | undefined => {
+  const signs = ALIKE.find((group) => group.includes(sign));
+  return signs && `[${signs.replace("-", "\\-")}]`;
+};
+
+/** A dot may still stand for any sign. */
+const takeAsSign = (sign: string): string => alike(sign) ?? (OPERATOR.test(sign) ? `\\${sign}` : sign);
+
+function widen(part: string): string {
+  if (part.length === 1) return OPERATOR.test(part) ? part : (alike(part) ?? part);
+  return (/^\\.$/.test(part) && alike(part[1]!)) || part;
+}
+
+/** Whether each line would fit, as with "a|". Also true for a pattern that can't be read. */
+function fitsAll(pattern: string): boolean {
+  try {
+    return new RegExp(pattern, "u").test("");
+  } catch {
+    return true;
+  }
+}
+
+const splitGlobs = (glob: string): string[] =>
+  /[{}]/.test(glob) ? [glob] : glob.split(/\s*[,，;；、|]\s*|\s+(?=\*)/).filter(Boolean);
+
+const joinGlobs = (globs: readonly string[]): string => (globs.length > 1 ? `{${globs.join(",")}}` : (globs[0] ?? ""));
+
+/** Several file patterns as one, such as "*.jpg,*.png". */
+export const asOneGlob = (glob: string): string => joinGlobs(splitGlobs(glob));
+
+/** Finds files whose names contain the words of the given one. Undefined if that is the same. */
+export function meantGlob(glob: string): string | undefined {
+  const meant = joinGlobs(splitGlobs(glob).map((one) => one.replace(/[^/]+$/, contain)));
+  return meant === glob ? undefined : meant;
+}
+
+function contain(name: string): string {
+  const plain = name.toLowerCase();
+  if (name === "**" || /[{}]/.test(name)) return plain;
+  if (/[*?]/.test(name)) return plain.replace(/[^\p{L}\p{M}\p{N}._?[\]!-]+/gu, "*");
+  return `*${plain}*`.replace(/[^\p{L}\p{M}\p{N}._]+/gu, "*");
+}
