@@ -7,6 +7,7 @@ import { createPathGuard } from "../lib/access/path-guard.ts";
 import { requestTitle } from "../lib/adapters/models/direct-requests.ts";
 import { bringBackAskingSessions } from "../lib/approvals/put-away-sessions.ts";
 import { stateOf } from "../lib/automations/automation-store.ts";
+import { findRepeatedTimes, tellMissedTimes } from "../lib/automations/missed-runs.ts";
 import { onBotsChanged } from "../lib/bridges/bot-store.ts";
 import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { listConversations, onConversationsChanged } from "../lib/chat/conversation-index.ts";
@@ -115,6 +116,10 @@ export async function connectServices({
     isLastingTask(id) {
       const task = automations.store.getAutomation(id);
       return task !== undefined && task.scheduleType !== "once" && stateOf(task) !== "completed";
+    },
+    tellMissedTimes(id, sessionId) {
+      const task = automations.store.getAutomation(id);
+      return task ? tellMissedTimes(findRepeatedTimes(task, sessionId, Date.now())) : "";
     },
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),

@@ -48,6 +48,8 @@ export interface AutomationRun {
   /** True if a person or an agent has started it. It doesn't count toward the limit then. */
   isTrial?: boolean;
   skipReason?: string;
+  /** The planned times that were missed, or that a late run has made up for. */
+  missedTimes?: number[];
 }
 
 interface AutomationSettings extends AutomationSchedule {
@@ -81,7 +83,7 @@ export interface Automation extends AutomationSettings {
   consecutiveFailures?: number;
   completedAt?: number;
   /** The run that is in progress. If it is still here when the program starts, it was cut off. */
-  openRun?: Pick<AutomationRun, "runAt" | "sessionId" | "isTrial">;
+  openRun?: Pick<AutomationRun, "runAt" | "sessionId" | "isTrial" | "missedTimes">;
 }
 
 /**

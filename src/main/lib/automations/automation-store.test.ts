@@ -7,7 +7,7 @@ import { getAutomationsPath } from "../storage/config-paths.ts";
 import { fsError, injectFault } from "../storage/test-fs-fault.ts";
 import { AutomationStore } from "./automation-store.ts";
 import type { Automations } from "./automations.ts";
-import { MINUTE, openAutomations, TASK } from "./test-automations.ts";
+import { DAY, MINUTE, openAutomations, TASK } from "./test-automations.ts";
 
 const stored = () => JSON.parse(readFileSync(getAutomationsPath(), "utf8"));
 
@@ -42,6 +42,15 @@ test("a trial that lasts beyond the planned time doesn't stand for the planned r
   seen.now = planned + MINUTE;
   expect(store.appendRun(id, run)).toMatchObject({ nextRunAt: planned });
   expect(store.appendRun(id, { ...run, runAt: seen.now, isTrial: undefined })?.nextRunAt).toBeGreaterThan(seen.now);
+});
+
+test("nor does a run that the sleep of the computer has drawn out over the weekend", () => {
+  const { store, seen, create } = openAutomations();
+  const id = create({ scheduleType: "daily", timeOfDay: "18:00" });
+  const runAt = new Date("2027-03-19T18:00").getTime();
+  seen.now = runAt + 3 * DAY;
+  const saturday = new Date("2027-03-20T18:00").getTime();
+  expect(store.appendRun(id, { runAt, sessionId: "s", status: "success" })).toMatchObject({ nextRunAt: saturday });
 });
 
 test("a single run that fails doesn't complete its task", () => {

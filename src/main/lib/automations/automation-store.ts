@@ -192,7 +192,6 @@ export function withRuns(automation: Automation, runs: readonly AutomationRun[])
   return changed;
 }
 
-/** The next run is computed from the end of this one. */
 function recordRun(automation: Automation, run: AutomationRun, now: number): void {
   if (run.status !== "skipped") automation.openRun = undefined;
   automation.runHistory = [run, ...automation.runHistory].slice(0, HISTORY_LIMIT);
@@ -207,21 +206,21 @@ function recordRun(automation: Automation, run: AutomationRun, now: number): voi
   const limit = (isOnce ? 1 : automation.maxRuns) ?? Number.POSITIVE_INFINITY;
   // A person can run a completed task once more. That isn't "2 of 1 runs".
   const runCount = Math.min((automation.runCount ?? 0) + (isTrial ? 0 : 1), limit);
-  const nextRunAt = staysDue(automation, run, now) ? automation.nextRunAt : computeNextRunAt(automation, now);
-  Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt });
+  Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: nextAfter(run, automation, now) });
   if (isTrial || runCount < limit) return;
   // A single run that has failed leaves its task undone.
   Object.assign(automation, { active: false, completedAt: isOnce && run.status === "error" ? undefined : now });
   console.log(`[定时任务] ${automation.id} 已达成运行上限（${runCount} 次），自动完成停用`);
 }
 
-/** Whether the planned time has come while the task was only tried. Intervals begin anew with each run. */
-function staysDue(
-  { scheduleType, nextRunAt = 0 }: Automation,
-  { isTrial, runAt }: AutomationRun,
-  now: number,
-): boolean {
-  return isTrial === true && scheduleType !== "interval" && nextRunAt >= runAt && nextRunAt <= now;
+/**
+ * The planned times after the beginning of a run stay due, also if a trial or the sleep of the computer has lasted beyond
+ * them. Intervals begin anew with the end of each run.
+ */
+function nextAfter(run: AutomationRun, automation: Automation, now: number): number {
+  const { scheduleType, nextRunAt = 0 } = automation;
+  if (scheduleType === "interval") return computeNextRunAt(automation, now);
+  return nextRunAt > run.runAt ? nextRunAt : computeNextRunAt(automation, Math.min(run.runAt, now));
 }
 
 function normalizeMaxRuns(value: unknown): number | undefined {

@@ -121,6 +121,8 @@ export interface RunHooks {
   deleteWorkspaceAutomations(workspaceId: string): void;
   /** Whether this scheduled task may run again. False if it was deleted, or was for a single time. */
   isLastingTask(automationId: string): boolean;
+  /** What the task's failed run in this session is to be told if it is tried again: the time for which it was planned. */
+  tellMissedTimes(automationId: string, sessionId: string): string;
   /** Stops what the session's agent is doing in the browser. */
   cancelBrowserSession(sessionId: string): void;
   /** Hides the hint for all sessions if none is given. */

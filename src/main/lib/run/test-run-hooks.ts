@@ -34,6 +34,7 @@ export function createQuietHooks(): RunHooks {
     teams: createTeamEdition(),
     deleteWorkspaceAutomations() {},
     isLastingTask: () => false,
+    tellMissedTimes: () => "",
     cancelBrowserSession() {},
     hideComputerUseOverlay() {},
     personalMemoryTurn: async () => undefined,

@@ -148,6 +148,15 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
   });
 });
 
+test("a scheduled message that the person sends again is still for the time that the task has planned", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  world.services.hooks.tellMissedTimes = (...run) => `planned: ${run}`;
+  const id = world.newSession({ initial: { sourceAutomationId: "task" } });
+  const again = await queryFor(world, id, "report\n<!--VELMORA_SCHEDULED_RUN-->", { retryOfErrorUuid: "error" });
+  expect(again.systemPrompt).toContain(`planned: task,${id}`);
+  expect((await queryFor(world, id, "in blue")).systemPrompt).not.toContain("planned");
+});
+
 test("only a work that a lasting task has begun itself hears that later wishes belong into the task", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const update = { name: "mcp__automation__update_automation", label: "", description: "" };

@@ -52,7 +52,7 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
     refuse(UNFINISHED_RUN);
     return;
   }
-  const input = beginIfUntaken(asked.input, stored);
+  const input = withMissedTimes(beginIfUntaken(asked.input, stored), stored, services);
   const request = { ...asked, input };
 
   const runGeneration = reserved ?? runs.reserveRunGeneration(sessionId);
@@ -101,6 +101,18 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
   } finally {
     await credential.close();
   }
+}
+
+const SCHEDULED = /<!--[A-Z]+_SCHEDULED_RUN-->\s*$/;
+
+/** If a person sends the message of a scheduled task again, the run is still for the time that the task has planned. */
+function withMissedTimes(
+  input: AgentSendMessageInput,
+  { id, sourceAutomationId }: AgentSessionMeta,
+  { hooks }: RunServices,
+): AgentSendMessageInput {
+  if (input.automationContext || !sourceAutomationId || !SCHEDULED.test(input.userMessage)) return input;
+  return { ...input, automationContext: hooks.tellMissedTimes(sourceAutomationId, id) };
 }
 
 /** Returns nothing if there is nothing to run: the message was refused or stopped, or a specialist answers it. */
