@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
 import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun } from "./reading.ts";
@@ -148,6 +148,31 @@ describe("messages during a run", () => {
     const reading = readRun(bench.adapter.query(bench.query("go")));
     await bench.adapter.sendQueuedMessage("session-1", user("rather this", "u1"), { interrupt: true });
     expect(outline(await reading).slice(1)).toEqual(["Now this.", "result success completed"]);
+  });
+
+  test("bring the time along after a long wait, as do the person's decisions", async () => {
+    const call = (name: string, args = {}): ModelStep => ({ tools: [{ id: name, name, args }] });
+    const asking = call("AskUserQuestion", { questions: [] });
+    const steps = [asking, bash("true"), call("ExitPlanMode", { planFile: "plan.md" }), asking, { text: "done" }];
+    const bench = await open(steps, true);
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-03-05T16:00") });
+    onTestFinished(() => void vi.useRealTimers());
+    const days = ["08", "09", "10"];
+    const canUseTool: AgentQuery["canUseTool"] = async (name, input) => {
+      const day = days.shift();
+      if (day) vi.setSystemTime(new Date(`2027-03-${day}T09:00`));
+      if (name === "Bash") {
+        await bench.adapter.sendQueuedMessage("session-1", { ...user("from today on", "u1"), priority: "now" });
+      }
+      return { behavior: "allow", updatedInput: { ...input, answers: { When: "today" } } };
+    };
+    await readRun(bench.adapter.query(bench.query("go", { canUseTool })));
+    const told = lastRequest(bench).filter((message) => message.includes("当前时间"));
+    expect(told).toEqual([
+      expect.stringMatching(/^tool: .*today.*March 8, 2027/),
+      expect.stringMatching(/^user: .*March 9, 2027.*\n\nfrom today on$/),
+      expect.stringMatching(/^tool: .*\n.*March 10, 2027/),
+    ]);
   });
 
   test("are answered or rejected if they are sent at the very end, but never lost", async () => {

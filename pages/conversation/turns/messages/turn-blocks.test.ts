@@ -77,7 +77,8 @@ it("shows how the person has decided about a plan, like an answer to a question"
   expect(answerIn(`${HALTED.planSentBack}：限额改成 600 元。\n仍在计划模式`)).toEqual({
     对计划的修改意见: "限额改成 600 元。",
   });
-  expect([PLAN_APPROVED, HALTED.planRefused, "别的结果"].map(answerIn)).toEqual([
+  expect([PLAN_APPROVED, `${PLAN_APPROVED}\n时间`, HALTED.planRefused, "别的结果"].map(answerIn)).toEqual([
+    { 提交的计划: "已批准" },
     { 提交的计划: "已批准" },
     { 提交的计划: "没有批准" },
     undefined,

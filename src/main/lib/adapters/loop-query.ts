@@ -24,6 +24,7 @@ import { SessionRecorder } from "./record/session-recorder.ts";
 import { fetchCredentialsAhead } from "./requests/credential-ahead.ts";
 import { createRequestRoute, type RequestRoute } from "./requests/request-route.ts";
 import { agentDirOf, createLoopSession, DEFAULT_CONTEXT_WINDOW, openSessionManager } from "./session-setup.ts";
+import { ToldTime } from "./told-time.ts";
 
 const SESSION_READY_TIMEOUT_MS = 60_000;
 
@@ -79,6 +80,7 @@ export class LoopQuery {
       inbox: new MessageInbox(),
       requests: new OpenRequests(),
       refusedTexts: new RefusedTexts(),
+      toldTime: new ToldTime(),
       credentials,
       startedAt: query.retryRunStartedAt ?? Date.now(),
       permissionMode: query.permissionMode,
@@ -133,8 +135,9 @@ export class LoopQuery {
     const { chain, loader } = await this.#waitUntilReady();
     this.#refuseUnlessOpen();
     const text = contentToText(message.message.content);
-    const content = await preparePromptWithVelmoraSkills(loader, text, options.skillMentions);
+    const own = await preparePromptWithVelmoraSkills(loader, text, options.skillMentions);
     this.#refuseUnlessOpen();
+    const content = [this.#state.toldTime.news(), own].filter(Boolean).join("\n\n");
     // Nothing is awaited from here until the message is handed over, so that the run can't end in between.
     const interrupt = options.interrupt === true;
     const input = { id: message.uuid ?? randomUUID(), content, priority: message.priority ?? "next", interrupt };

@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { renewTime } from "@velmora/shared/utils/time-line.ts";
 import type { AgentLoop, AgentSession, ResourceLoader, SessionEntry } from "../agent-loop/agent-loop.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
 import { isContinuationPrompt, RESUME_PROMPT } from "../run/continuation-prompts.ts";
@@ -166,8 +167,10 @@ export class PromptChain {
   async #firstPrompt(run: StoredRun, signal: AbortSignal): Promise<Prompt | undefined> {
     const { state, session, recorder, loop, push } = this.#options;
     const { guard, appendOutputFormat } = state.additions;
+    const { resumeContext, durableResume } = state.query;
     if (!run.promptPlaced) {
-      return { content: appendOutputFormat(run.prompt), id: run.userMessageUuid, needsSkills: true };
+      const prompt = durableResume ? renewTime(run.prompt) : run.prompt;
+      return { content: appendOutputFormat(prompt), id: run.userMessageUuid, needsSkills: true };
     }
     const wasFinished = await recorder.restoreTools(loop, session, signal, push);
     if (guard.shouldStopBeforeNextTurn()) {
@@ -175,8 +178,9 @@ export class PromptChain {
       return undefined;
     }
     if (wasFinished) return this.#next();
-    const { resumeContext } = state.query;
-    return { content: appendOutputFormat(resumeContext ? `${RESUME_PROMPT}\n\n${resumeContext}` : RESUME_PROMPT) };
+    // The person may have taken long to answer a question that the interruption had left open.
+    const context = resumeContext && renewTime(resumeContext);
+    return { content: appendOutputFormat(context ? `${RESUME_PROMPT}\n\n${context}` : RESUME_PROMPT) };
   }
 
   async #run(first: Prompt | undefined): Promise<void> {

@@ -11,6 +11,7 @@ import type { RefusedTexts } from "./context/refused-texts.ts";
 import type { LoopAdditions } from "./loop-additions.ts";
 import type { MessageInbox } from "./message-inbox.ts";
 import type { CredentialAhead } from "./requests/credential-ahead.ts";
+import type { ToldTime } from "./told-time.ts";
 
 export interface QueryState {
   readonly query: AgentQuery;
@@ -18,6 +19,7 @@ export interface QueryState {
   readonly inbox: MessageInbox;
   readonly requests: OpenRequests;
   readonly refusedTexts: RefusedTexts;
+  readonly toldTime: ToldTime;
   /** Present if each request of the channel needs a credential of its own. */
   readonly credentials?: CredentialAhead;
   /** When the core began to count the run. */

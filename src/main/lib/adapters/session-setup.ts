@@ -262,7 +262,7 @@ function buildTools(
   const tools = [
     ...buildCurrentSessionCompactionTool(requestCompaction, canUseTool),
     ...buildBuiltinToolDefinitions(loop, cwd, canUseTool, runtimeEnv, new SeenFiles(readSeenFiles(manager, cwd))),
-    ...buildVelmoraProductToolDefinitions(canUseTool, readEarlierTasks(manager)),
+    ...buildVelmoraProductToolDefinitions(canUseTool, readEarlierTasks(manager), state.toldTime),
     ...wrapCustomToolDefinitions(customTools, canUseTool),
   ];
   return compactRequest ? tools : tools.map((tool) => recorder.wrap(tool));

@@ -1,20 +1,11 @@
 // The facts that may change between messages: the time, the workspace with its MCP servers and its memory, and the
 // working folder. They are put before the message, and aren't stored in the transcript.
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import { timeLine } from "@velmora/shared/utils/time-line.ts";
 import { buildProjectMemoryBlock } from "../workspaces/project-file.ts";
 import { commandWithoutArguments, originOf } from "../workspaces/server-names.ts";
 import { defaultDependencies } from "./default-dependencies.ts";
 import type { DynamicContextInput, PromptBuilderDependencies } from "./prompt-contracts.ts";
-
-const TIME_FORMAT: Intl.DateTimeFormatOptions = {
-  weekday: "long",
-  month: "long",
-  day: "numeric",
-  year: "numeric",
-  hour: "2-digit",
-  minute: "2-digit",
-  timeZoneName: "short",
-};
 
 export function buildDynamicContext(
   input: DynamicContextInput,
@@ -22,7 +13,7 @@ export function buildDynamicContext(
   now = new Date(),
 ): string {
   const { workspaceSlug, agentCwd } = input;
-  const parts = [`**当前时间: ${now.toLocaleString("en-US", TIME_FORMAT)}**`];
+  const parts = [timeLine(now)];
   if (workspaceSlug) {
     const state = workspaceState(input, workspaceSlug, dependencies);
     if (state.length > 0) parts.push(["<workspace_state>", ...state, "</workspace_state>"].join("\n"));

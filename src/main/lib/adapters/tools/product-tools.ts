@@ -4,6 +4,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { PLAN_APPROVED } from "@velmora/shared/utils/tool-results.ts";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
+import type { ToldTime } from "../told-time.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
 import { createJsonToolResult, createTextToolResult } from "./tool-results.ts";
 import { flag, list, object, oneOf, text } from "./tool-schemas.ts";
@@ -14,11 +15,27 @@ const UNASKED = "本工作是“完全自动”，不会请用户审批计划。
 const BLOCKS = list(text(), "关联区块 ID。");
 
 /** The tools with a task list of their own, made anew for each run. It begins with the tasks of earlier runs. */
-export function buildVelmoraProductToolDefinitions(canUseTool?: CanUseTool, tasks?: VisibleTask[]): LoopTool[] {
-  return wrapCustomToolDefinitions([...conversationTools(), ...taskTools(tasks)], canUseTool);
+export function buildVelmoraProductToolDefinitions(
+  canUseTool?: CanUseTool,
+  tasks?: VisibleTask[],
+  toldTime?: ToldTime,
+): LoopTool[] {
+  return [
+    ...wrapCustomToolDefinitions(conversationTools(toldTime), canUseTool && tellTimeOfRefusals(canUseTool, toldTime)),
+    ...wrapCustomToolDefinitions(taskTools(tasks), canUseTool),
+  ];
 }
 
-function conversationTools(): CustomToolDefinition[] {
+/** In the last line, which isn't shown as the person's wish for a plan. */
+function tellTimeOfRefusals(canUseTool: CanUseTool, toldTime?: ToldTime): CanUseTool {
+  return async (...call) => {
+    const decision = await canUseTool(...call);
+    if (decision.behavior === "allow") return decision;
+    return { ...decision, message: [decision.message, toldTime?.news()].filter(Boolean).join(" ") };
+  };
+}
+
+function conversationTools(toldTime?: ToldTime): CustomToolDefinition[] {
   return [
     {
       name: "EnterPlanMode",
@@ -48,11 +65,11 @@ function conversationTools(): CustomToolDefinition[] {
           ),
         },
       ),
-      execute: async (_id, input) =>
-        createTextToolResult(input.unasked ? `计划模式已经结束。${UNASKED}；否则现在按计划执行。` : PLAN_APPROVED, {
-          approved: !input.unasked,
-          input,
-        }),
+      async execute(_id, input) {
+        const text = input.unasked ? `计划模式已经结束。${UNASKED}；否则现在按计划执行。` : PLAN_APPROVED;
+        const told = [text, toldTime?.news()].filter(Boolean).join("\n");
+        return createTextToolResult(told, { approved: !input.unasked, input });
+      },
     },
     {
       name: "AskUserQuestion",
@@ -80,7 +97,10 @@ function conversationTools(): CustomToolDefinition[] {
         { answers: { type: "object", additionalProperties: text() } },
       ),
       // The approval step has already asked the person and put the answers into the input.
-      execute: async (_id, input) => createJsonToolResult({ answers: input.answers ?? {} }),
+      async execute(_id, input) {
+        const note = toldTime?.news();
+        return createJsonToolResult({ answers: input.answers ?? {}, ...(note && { note }) });
+      },
     },
   ];
 }
