@@ -386,6 +386,17 @@ describe("wechat", () => {
     expect([wechat.shown("second"), world.prompts().length]).toEqual([[], 1]);
   });
 
+  test("the agent hears when a message was written that has waited for the computer to wake up", async () => {
+    await using world = await openBotWorld(reply("好了"));
+    const { shown } = await openChat(world, "wechat");
+    const { wechat } = world.server;
+    for (const hours of [0.5, 10]) {
+      await answersTo(shown, () => wechat.say("明天九点提醒我", { at: Date.now() - hours * 3_600_000 }), 2);
+    }
+    const told = world.adapter.queries.map(({ prompt }) => prompt?.includes("<written_at>"));
+    expect(told).toEqual([false, true]);
+  });
+
   test("files are limited to their folder, their maximum size, and the platform's hosts at each redirect", async () => {
     await using world = await openBotWorld(reply("收到"));
     const { shown, ask } = await openChat(world, "wechat");

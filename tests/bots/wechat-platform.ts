@@ -25,12 +25,12 @@ export class WeChatPlatform {
     this.#ground = ground;
   }
 
-  say(text: string, sender?: { from?: string; id?: number }): void {
+  say(text: string, sender?: { from?: string; id?: number; at?: number }): void {
     this.send([{ type: 1, text_item: { text } }], sender);
   }
 
-  send(items: object[], { from = WECHAT_OWNER, id = this.#messages.length + 1 } = {}): void {
-    const fixed = { message_type: 1, message_state: 2, context_token: "context" };
+  send(items: object[], { from = WECHAT_OWNER, id = this.#messages.length + 1, at = Date.now() } = {}): void {
+    const fixed = { message_type: 1, message_state: 2, context_token: "context", create_time_ms: at };
     this.#messages.push({ ...fixed, message_id: id, from_user_id: from, item_list: items });
   }
 

@@ -30,6 +30,8 @@ export interface TextMessage {
   senderId: string;
   /** What the platform needs for an answer. It must stay secret, since anybody who knows it can write to the chat. */
   returnAddress: string;
+  /** When it was written, if that was long ago: "tomorrow" is counted from then. */
+  writtenAt?: number;
   /** Sends a text into the chat, as the answer to this message. */
   reply(text: string): Promise<void>;
 }

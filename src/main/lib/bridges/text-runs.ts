@@ -65,7 +65,7 @@ export class TextRuns {
     }
     if (binding.sessionId !== sessionId) wait.change({ sessionId: binding.sessionId });
     const text = defuseTags(message.text.trim()) || LOOK_AT_FILES;
-    void this.#run(binding, buildAttachedFilesBlock(attachments) + text, reply).finally(wait.end);
+    void this.#run(binding, buildAttachedFilesBlock(attachments) + text, message).finally(wait.end);
   }
 
   /** False if the chat has no session. */
@@ -92,7 +92,11 @@ export class TextRuns {
     wait.end();
   }
 
-  async #run(binding: BridgeChatBinding, rawUserMessage: string, reply: TextMessage["reply"]): Promise<void> {
+  async #run(
+    binding: BridgeChatBinding,
+    rawUserMessage: string,
+    { writtenAt, reply }: Pick<TextMessage, "writtenAt" | "reply">,
+  ): Promise<void> {
     const { needs, log, stopped, transformAgentInput } = this.#bot;
     const { chatId, sessionId, workspaceId } = binding;
     const { agentChannelId = "", agentModelId } = getSettings();
@@ -107,6 +111,7 @@ export class TextRuns {
       channelId: binding.channelId || agentChannelId,
       modelId: binding.modelId || agentModelId,
       workspaceId: workspaceId || undefined,
+      writtenAt,
     };
     const outcome = await runForChat(needs, input, {
       said: rawUserMessage,

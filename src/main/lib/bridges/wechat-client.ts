@@ -24,6 +24,8 @@ export interface WeChatMessage {
   message_type?: number;
   message_state?: number;
   item_list?: WeChatItem[];
+  /** When it was written, in epoch milliseconds. */
+  create_time_ms?: number | string;
   /** Must be sent back with the replies. */
   context_token?: string;
 }

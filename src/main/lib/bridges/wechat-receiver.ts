@@ -26,6 +26,8 @@ import { type PollNeeds, WeChatPoll } from "./wechat-poll.ts";
 const WECHAT_AGENT_SOURCE_MARKER = "（消息通过微信 Bot 发送）";
 const ATTACHMENTS = { noun: "附件", maxPending: 15, sweepIntervalMs: 7 * 60_000 } as const;
 const REPLY_PIECE_LENGTH = 4000;
+/** Messages are as old as this if the computer has slept meanwhile. */
+const LATE_MS = 60 * 60_000;
 
 /** An attachment, or a notice that it was skipped. */
 type Download = ReceivedAttachment | string;
@@ -121,7 +123,10 @@ export class WeChatReceiver {
       if (typeof result === "string") await reply(result);
       else received.push(result);
     }
-    await this.inbox.receive({ chatId, text, senderId: chatId, returnAddress: contextToken, reply }, received);
+    const sentAt = Number(message.create_time_ms);
+    const writtenAt = sentAt > 0 && Date.now() - sentAt > LATE_MS ? sentAt : undefined;
+    const returnAddress = contextToken;
+    await this.inbox.receive({ chatId, text, senderId: chatId, returnAddress, writtenAt, reply }, received);
   }
 
   /** If the login didn't say who the owner is, it is the first person who writes. */
