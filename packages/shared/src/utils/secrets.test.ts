@@ -9,7 +9,7 @@ test.each([
   `remote refused ghp_${RANDOM}`,
   `hf_${RANDOM} and npm_${RANDOM}, from a service that nobody knows: acme_${RANDOM}`,
   `Invalid token ${RANDOM}`,
-  `connect postgres://app:${RANDOM}@db:5432/shop; mysql://root:p@ss/w#${RANDOM}@db`,
+  `connect postgres://app:${RANDOM}@db:5432/shop; mysql://root:p@ss/w#${RANDOM}@db; DSN=root:${HEX}@tcp(db:3306)/shop`,
   `AWS_SECRET_ACCESS_KEY=${RANDOM} DB_PASS=${RANDOM} DEEPSEEK_KEY=${HEX}`,
   `eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.${RANDOM}`,
   `-----BEGIN RSA PRIVATE KEY-----\n${RANDOM}\n-----END RSA PRIVATE KEY-----`,

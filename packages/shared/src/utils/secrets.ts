@@ -141,6 +141,8 @@ const NAMED: readonly RegExp[] = [
   /((?:密码|口令|密钥|令牌|凭证|凭据|授权码|提取码)[ \t]{0,9}(?:[:：=]|是|为)[ \t]{0,9})(?=["']?[!-~]{4})(?:"[^"]*"|'[^']*'|[^\s"'，。；]+)/g,
   // The password in an address, and the path of a webhook: anybody who knows it can write there.
   /((?<![a-z\d+.-])[a-z][a-z\d+.-]{0,30}:\/\/[^\s/@:"'<>]{0,200}:)[^\s"'<>@]{1,400}(?=@)/gi,
+  // Without a scheme, as in "user:password@tcp(db:3306)/shop".
+  /((?<![^\s"'=;,{(])[^\s:/@="'(]{1,80}:)[^\s"'<>]{1,200}(?=@(?:tcp|unix)\()/g,
   /(https?:\/\/(?:hooks?\.[^\s/"'<>]{1,200}|[^\s"'<>]{1,300}?\/(?:web)?hooks?)\/)[^\s"'<>]+/gi,
 ];
 const SCHEME = /\b(?:bearer\s+[\w.~+/=-]+|basic\s+(?=[A-Za-z+/]*[\d=])[A-Za-z\d+/=]{8,})/gi;

@@ -40,6 +40,8 @@ test.for<object>([
   { command: "docker", args: ["run", "-e", `NOTION=${SECRET}`, `-eDB=${SECRET}`, `--env=FOO_PASS=${SECRET}`, "x"] },
   { args: [`hf_${SECRET}`, `mongodb+srv://lin:${SECRET}@cluster0.x.mongodb.net/a`, `--to=Server=db;Pwd=${SECRET};`] },
   { args: ["-p", "Sommer2024!", "密码：geheim99"] },
+  { args: ["--dsn", "app:geheim99@tcp(db:3306)/shop", "--dsn=app:geheim99@/shop", "app:geheim99@db:3306/shop"] },
+  { command: "server app:geheim99@unix(/run/db.sock)/shop", description: "app:geheim99@tcp(db)/shop" },
   { args: ["-u", "root", "-p", "geheim99"], command: "sh -c \"export DB_PASSWORD='geheim99' && npx server\"" },
 ])("no secret is left of %j", (server) => {
   expect(JSON.stringify(scrub(server))).not.toMatch(new RegExp(`${SECRET}|Sommer2024|geheim99`));
@@ -57,6 +59,7 @@ test("a mark stands where something was taken out, also a plain word behind a te
       "DB_PASS=abc",
       '{"token":"abc"}',
       "postgres://app:abc@db:5432/a",
+      "app:abc@tcp(db:3306)/a?parseTime=true",
     ],
     url: "https://a.example/mcp?key=abc&version=2",
     env: { A: "abc" },
@@ -72,6 +75,7 @@ test("a mark stands where something was taken out, also a plain word behind a te
       "DB_PASS=[请填写]",
       '{"token":"[请填写]"}',
       "postgres://app:[请填写]@db:5432/a",
+      "app:[请填写]@tcp(db:3306)/a?parseTime=true",
     ],
     url: "https://a.example/mcp?key=[请填写]&version=2",
     env: { A: "" },
@@ -102,7 +106,17 @@ test.each([
     enabled: true,
     port: 8080,
   },
-  { command: "npx", args: ["-y", "-p", "@a/server-filesystem@2025.8.21", "server", "/Users/lin/Documents/2024 报告"] },
+  {
+    command: "npx",
+    args: [
+      "-y",
+      "-p",
+      "@a/server-filesystem@2025.8.21",
+      "npm:server@1.2.3",
+      "server",
+      "/Users/lin/Documents/2024 报告",
+    ],
+  },
   { command: "sh", args: ["-c", "mkdir -p logs && npx -y server --max-tokens 4096 --key-file keys/id.pem > logs/out"] },
 ])("what is no secret stays, so that %j starts", (server) => {
   expect(scrub(server)).toEqual(server);

@@ -10,6 +10,9 @@ type TakeOut = (secret: string) => string;
 const CHOICE =
   /^(?:true|false|on|off|yes|no|none|debug|info|warn|error|production|development|test|stdio|sse|https?|\d{1,5})$/i;
 const ADDRESS = /^([a-z][a-z\d+.-]*:\/\/)(?:([^\s/:@]*)(?::(?!\d+\/)(.*))?@)?([^/?#;]*)([^?#]*)(\?[^#]*)?(#.*)?$/is;
+/** As in "user:password@tcp(db:3306)/shop", behind a blank, a quote or "=". A package or an image has a version there. */
+const LOGIN =
+  /(?<![^\s"'=;,{(])([^\s:/@="'(]+:)(?!\/\/)([^\s"']{1,200})(?=@(?:\w+\(|\/|(?!sha256:)[\w.-]+:\d+(?:\/|(?![\w.]))))/g;
 const HOOK = /^(?:web)?hooks?(?:\.|$)/i;
 /** The quotes may be escaped, in a text within a text. */
 const NAMED_IN_JSON = /(\\?["']([\w.-]+)\\?["']\s*:\s*\\?["'])((?:[^"'\\]|\\[^"'])+)/g;
@@ -54,7 +57,11 @@ function scrubAfter(before: string, arg: string, takeOut: TakeOut): string {
   return scrubWord(arg, takeOut);
 }
 
-function scrubWord(word: string, takeOut: TakeOut): string {
+const scrubLogins = (text: string, takeOut: TakeOut): string =>
+  text.replace(LOGIN, (_all, user: string, password: string) => user + takeOut(password));
+
+function scrubWord(written: string, takeOut: TakeOut): string {
+  const word = scrubLogins(written, takeOut);
   // A header, a variable, or an option with its value.
   const [, name, gap = "", value = ""] = /^(-{0,2}[\w.-]+)(=|:\s*(?!\/\/))(.+)$/s.exec(word) ?? [];
   if (name && !/^[a-z]$/i.test(name) && !/^\d/.test(name)) {
@@ -71,8 +78,9 @@ function scrubWord(word: string, takeOut: TakeOut): string {
 
 /** A command with its arguments, or another text of several words. */
 export function scrubMcpText(text: string, takeOut: TakeOut): string {
-  const withoutNamed = text.replace(NAMED_IN_JSON, (all, start: string, name: string, value: string) =>
-    isSecretName(name) ? start + takeOut(value) : all,
+  const withoutNamed = scrubLogins(text, takeOut).replace(
+    NAMED_IN_JSON,
+    (all, start: string, name: string, value: string) => (isSecretName(name) ? start + takeOut(value) : all),
   );
   const words = withoutNamed.split(/(\s+|["'{}(),;]+)/);
   const isGap = (at: number) => at % 2 === 1;
