@@ -47,9 +47,12 @@ export const workspacesRule: WatchRule = {
   isNews: (name) => !isNoise(name) && !/^[^/]+\/config\.json$/.test(name),
 };
 
-/** Whether MCP servers or skills of a workspace have changed, including those that are switched off. */
+/**
+ * Whether MCP servers or skills of a workspace have changed, including those that are switched off. A folder "skills"
+ * among a person's own files is none of them.
+ */
 export function changesCapabilities(name: string): boolean {
-  return name.endsWith("/mcp.json") || name.includes("/skills/") || name.includes("/skills-inactive/");
+  return /^[^/]+\/(?:mcp\.json$|skills\/|skills-inactive\/)/.test(name);
 }
 
 function isNoise(name: string): boolean {

@@ -199,6 +199,7 @@ test("skills and MCP servers have an event of their own, and the program's own f
   const root = getAgentWorkspacesDir();
   mkdirSync(join(root, "site/skills/pdf"), { recursive: true });
   mkdirSync(join(root, "site/skills-inactive/docx"), { recursive: true });
+  mkdirSync(join(root, "site/workspace-files/skills"), { recursive: true });
   watcher.start([]);
   await pause();
   write(join(root, "site/config.json"));
@@ -207,6 +208,9 @@ test("skills and MCP servers have an event of their own, and the program's own f
   write(join(root, "site/skills-inactive/docx/SKILL.md"));
   await pause();
   expect(window!.page.sent).toEqual([["agent:capabilities-changed"]]);
+
+  const plan = write(join(root, "site/workspace-files/skills/培训计划.md"));
+  expect(await heard()).toEqual([plan]);
 });
 
 test("a folder that was moved away is waited for, also when its parent goes", async () => {
