@@ -167,7 +167,7 @@ describe("messages during a run", () => {
       return { behavior: "allow", updatedInput: { ...input, answers: { When: "today" } } };
     };
     await readRun(bench.adapter.query(bench.query("go", { canUseTool })));
-    const told = lastRequest(bench).filter((message) => message.includes("当前时间"));
+    const told = lastRequest(bench).filter((message: string) => message.includes("当前时间"));
     expect(told).toEqual([
       expect.stringMatching(/^tool: .*today.*March 8, 2027/),
       expect.stringMatching(/^user: .*March 9, 2027.*\n\nfrom today on$/),
