@@ -18,7 +18,7 @@ export function findingAlike(tool: LoopTool): LoopTool {
       const exact = await tool.execute(id, input, ...rest);
       const textOf = ({ content: [first] }: typeof exact) => (first?.type === "text" ? first.text : "");
       const search = input as { pattern: string };
-      const pattern = textOf(exact) === NOTHING && meantGlob(search.pattern);
+      const pattern = textOf(exact) === NOTHING && meantGlob(withSlashes(search.pattern));
       // What was guessed may be no pattern.
       const alike = pattern && (await tool.execute(id, { ...search, pattern }, ...rest).catch(() => undefined));
       if (!alike || textOf(alike) === NOTHING) return exact;
