@@ -207,6 +207,8 @@ const WRITING = [
   "kustomize build -o a.yml",
   "fd -Hx rm",
   "fd -xrm",
+  "fd --exec=rm",
+  "fdfind a --exec-batch=rm",
   "eslint --cache",
   "gradle tasks clean",
   "rsync -n --log-file=a b c",

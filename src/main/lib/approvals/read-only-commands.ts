@@ -92,8 +92,11 @@ function reads(words: Arguments): boolean {
   if (script !== undefined) return isReadOnlyCommand(script);
   if (name === "find") return findReads(args);
   if (name === "fd" || name === "fdfind") {
-    // The program may be in the same word, as in "-xrm".
-    return !has(args, /^-[HIusigFalLp01q]*[xX]./) && findReads(args, /^(?:-[HIusigFalLp01q]*[xX]|--exec(?:-batch)?)$/);
+    // The program may be in the same word, as in "-xrm" and "--exec=rm".
+    return (
+      !has(args, /^(?:-[HIusigFalLp01q]*[xX].|--exec(?:-batch)?=)/) &&
+      findReads(args, /^(?:-[HIusigFalLp01q]*[xX]|--exec(?:-batch)?)$/)
+    );
   }
   if (READERS.includes(name)) return true;
   const rule = READING_PROGRAMS.get(name);
