@@ -44,13 +44,21 @@ export async function addFields(
 ): Promise<{ pieces: TextPiece[]; comments: string[] }> {
   const all = [...pieces];
   const comments: string[] = [];
-  const annotations = ((await page.getAnnotations()) as Annotation[]).map((annotation) => ({
-    ...annotation,
-    rect: turnBox(annotation.rect, turn),
-  }));
+  const annotations = (await page.getAnnotations()) as Annotation[];
   for (const annotation of annotations) {
-    const { subtype, rect, hidden, contentsObj, titleObj } = annotation;
-    if (hidden || subtype === "Link" || subtype === "Popup") continue;
+    try {
+      add(annotation);
+    } catch {
+      // One that can't be read is left out, and costs no other text.
+    }
+  }
+  return { pieces: all, comments };
+
+  function add(annotation: Annotation): void {
+    const { subtype, hidden, contentsObj, titleObj } = annotation;
+    // The window of a comment may have no place.
+    if (hidden || subtype === "Link" || subtype === "Popup") return;
+    const rect = turnBox(annotation.rect, turn);
     const lines =
       subtype === "Widget" ? fieldLines(annotation) : subtype === "FreeText" ? typedLines(annotation) : undefined;
     if (lines) {
@@ -66,11 +74,12 @@ export async function addFields(
     } else if (contentsObj?.str.trim()) {
       const text = joinLines(contentsObj.str);
       const asked = annotations.find(({ id }) => id === annotation.inReplyTo) ?? annotation;
-      const [words, relation] = asked.overlaidText ? [asked.overlaidText] : [linesBeside(pieces, asked.rect), "靠近"];
+      const [words, relation] = asked.overlaidText
+        ? [asked.overlaidText]
+        : [linesBeside(pieces, turnBox(asked.rect, turn)), "靠近"];
       comments.push(commentLine("批注", text, titleObj?.str, words, relation));
     }
   }
-  return { pieces: all, comments };
 }
 
 /** Returns how the lines next to a note begin. It often stands between two, or at the page's edge. */

@@ -32,6 +32,21 @@ test("the content of form fields comes after their names, and an unreadable page
   );
 });
 
+test("a comment is read whose window has no place, and a list that can't be read costs no text", async () => {
+  const content = "BT /F 10 Tf 10 80 Td (Net sales) Tj ET";
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[8 0 R]>>>>",
+    "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Resources<</Font<</F 4 0 R>>>>/Contents 5 0 R/Annots[6 0 R 7 0 R 8 0 R]>>",
+    "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+    `<</Length ${content.length}>>stream\n${content}\nendstream`,
+    "<</Subtype/Text/Rect[10 70 30 90]/Contents(Check this)/T(Li)/Popup 7 0 R>>",
+    "<</Subtype/Popup/Parent 6 0 R>>",
+    "<</Subtype/Widget/FT/Ch/T(list)/Rect[10 10 90 30]/Opt[[(1) 7]]>>",
+  ];
+  expect(await pdfText(fileOf(objects))).toBe("Net sales\n批注（Li，靠近“Net sales”）：Check this");
+});
+
 test("texts in the same frame are a cell, also where they nearly touch the next one", async () => {
   const document = await PDFDocument.create();
   const page = document.addPage();
