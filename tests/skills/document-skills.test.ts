@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { createSkillShell } from "./skill-shell.ts";
 
-const { project, runSkill: run, remove } = createSkillShell();
+const { project, copyOf, runLine, runSkill: run, remove } = createSkillShell();
 afterAll(remove);
 
 const DRAFT = "# 季度报告\n\n收入增长 12.6%。";
@@ -27,6 +27,12 @@ test.each(Object.entries(NEW))("%s: a new file can be read, and is never overwri
   expect(second).toEqual({ failed: true, output: expect.stringMatching(/^错误：.*已存在，没有改动它。.*--overwrite/) });
   expect(readFileSync(join(project, file)).equals(bytes)).toBe(true);
   expect((await run(skill, `new - ${file} --overwrite`, draft)).failed).toBe(false);
+});
+
+test("a draft may come from a program that is still at work", async () => {
+  const SKILL = copyOf("default-skills/docx");
+  const line = `(sleep 0.5; echo "# 甲") | "$VELMORA_NODE" "$SKILL/scripts/docx.mjs" new - 管道.docx`;
+  expect(await runLine(line, { SKILL })).toEqual({ failed: false, output: "已生成 管道.docx\n" });
 });
 
 test("a table that was saved as text is read unchanged, and can be converted to a workbook", async () => {

@@ -2,7 +2,7 @@
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
-import { DOCUMENT_SETTINGS, type Draft, isOn, parseDraft, plainText } from "../shared/draft.ts";
+import { DOCUMENT_SETTINGS, type Draft, inOneLine, isOn, parseDraft, plainText } from "../shared/draft.ts";
 import { textWidth } from "../shared/text-width.ts";
 import { createBlocks, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
@@ -29,7 +29,7 @@ export async function makeDocument(
   const width = (isLandscape ? PAGE.height : PAGE.width) - margin.left - margin.right;
   const frame = { ...look, file, width, height: 11000, warn };
   const { blocks, footnotes } = createBlocks(content, frame, isOfficial ? signature(settings) : []);
-  const { title } = settings;
+  const title = settings.title && inOneLine(settings.title);
   const head = header(settings.header ?? (isOfficial ? "" : (title ?? "")));
 
   const document = new Document({
@@ -87,8 +87,12 @@ function opening({ title, subtitle, author, date, cover, toc: contents }: Draft[
   const hasCover = isOn(cover);
   const details = [author, date].filter(Boolean).join("　·　");
   const paragraphs: (Paragraph | TableOfContents)[] = [];
-  if (title)
-    paragraphs.push(new Paragraph({ text: title, style: "Title", spacing: hasCover ? { before: 4200 } : undefined }));
+  if (title) {
+    const lines = title.split("\n").map((text, index) => new TextRun({ text, break: index && 1 }));
+    paragraphs.push(
+      new Paragraph({ children: lines, style: "Title", spacing: hasCover ? { before: 4200 } : undefined }),
+    );
+  }
   if (subtitle) paragraphs.push(new Paragraph({ text: subtitle, style: "Subtitle" }));
   if (details) paragraphs.push(new Paragraph({ text: details, style: "Details" }));
   if (isOn(contents)) {

@@ -11,6 +11,7 @@ import {
   captionFor,
   commentText,
   DOCUMENT_SETTINGS,
+  inOneLine,
   isChart,
   isOn,
   lonePicture,
@@ -139,7 +140,7 @@ export function makePage(source: string, file: string): DraftPage {
   const hasCover = isOn(settings.cover);
   const newPage = hasCover && '<div class="break"></div>';
   const opening = [
-    title && `<h1>${title}</h1>`,
+    title && `<h1>${title.replaceAll("\n", "<br>")}</h1>`,
     subtitle && `<p class="subtitle">${subtitle}</p>`,
     details && `<p class="details">${details}</p>`,
     newPage,
@@ -164,7 +165,7 @@ function listHeadings({ children }: Root): string {
     const level = heading.depth - top;
     if (level >= LISTED_LEVELS) return "";
     heading.data = { hProperties: { id: `part-${index}` } };
-    return `<a href="#part-${index}" style="padding-left:${level * 1.5}em">${escapeMarkup(plainText(heading))}</a>`;
+    return `<a href="#part-${index}" style="padding-left:${level * 1.5}em">${escapeMarkup(inOneLine(plainText(heading)))}</a>`;
   });
   return headings.length > 0 ? `<nav class="contents"><p>目录</p>${lines.join("")}</nav>` : "";
 }

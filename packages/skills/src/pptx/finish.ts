@@ -8,6 +8,7 @@ import {
   create,
   type Document,
   descendants,
+  type Element,
   insert,
   insertAfter,
   remove,
@@ -28,7 +29,24 @@ export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {
     for (const look of descendants(slide, "a:pPr")) if (look.previousSibling) remove(look);
     for (const run of descendants(slide, "a:rPr")) setAttribute(run, "lang", "zh-CN");
   }
+  for (const part of file.list(/^ppt\/(slides|notesSlides)\/\w+\.xml$/))
+    descendants(file.xml(part), "a:t").forEach(breakLines);
   return file.save();
+}
+
+/** PowerPoint shows the end of a line inside a text as a space. */
+function breakLines(text: Element): void {
+  const run = text.parentNode as Element;
+  const lines = text.textContent!.split(/\r?\n/);
+  for (const line of lines.slice(0, -1)) {
+    const before = run.cloneNode(true) as Element;
+    child(before, "a:t")!.textContent = line;
+    const look = child(run, "a:rPr")?.cloneNode(true) as Element | undefined;
+    const parts = [...(line ? [before] : []), create(run, "a:br", {}, ...(look ? [look] : []))];
+    for (const part of parts) run.parentNode!.insertBefore(part, run);
+  }
+  text.textContent = lines.at(-1)!;
+  if (lines.length > 1 && !text.textContent) remove(run);
 }
 
 /**

@@ -2,7 +2,7 @@
 // restyled in PowerPoint.
 import type { Table } from "mdast";
 import PptxGenJS from "pptxgenjs";
-import { parseDraft, plainText } from "../shared/draft.ts";
+import { inOneLine, parseDraft, plainText } from "../shared/draft.ts";
 import { dataAddress, fitPicture, readPicture } from "../shared/pictures.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { CARD_LAYOUTS, type Pen } from "./cards.ts";
@@ -34,7 +34,7 @@ export async function makeDeck(source: string, file: string, look = PLAIN_STYLE)
   const draft = parseDraft(source, SETTINGS);
   const style = colorDeck(look, draft.settings.color);
   const slides = splitSlides(draft);
-  const { title = slides[0]!.title, author, date } = draft.settings;
+  const { title = inOneLine(slides[0]!.title), author, date } = draft.settings;
   const deck = new PptxGenJS();
   deck.layout = "LAYOUT_WIDE";
   deck.title = title;

@@ -86,6 +86,19 @@ test.each(["柱状图", "条形图", "折线图", "饼图"])("a new deck with a 
   expectWhole((await makeDeck(`# 门店\n\n\`\`\`chart ${kind}\n门店,额\n江边,2\n站前,1\n\`\`\``, "-")).bytes);
 });
 
+test("lines, slides and numbers begin where the draft says", async () => {
+  const draft = "# 通知\n\n副题\n---\n# 联系人\n\n- 张三<br>**138\\\n139**\n\n3. 丙\n\n<!-- 先讲\n再讲 -->";
+  const { bytes, slides } = await makeDeck(draft, "-");
+  expectWhole(bytes);
+  expect(slides).toBe(2);
+  const { file } = openDeck(bytes);
+  const parts = file.list(/^ppt\/(slides|notesSlides)\/\w+\.xml$/).map((part) => file.xml(part));
+  expect(parts.flatMap((part) => descendants(part, "a:br"))).toHaveLength(3);
+  expect(parts.flatMap((part) => descendants(part, "a:t")).filter((text) => /\n/.test(text.textContent!))).toEqual([]);
+  const numbers = parts.flatMap((part) => descendants(part, "a:buAutoNum"));
+  expect(numbers.map((number) => attribute(number, "startAt"))).toEqual(["3"]);
+});
+
 test("in a chart with horizontal bars, the scale is at the bottom and the first bar at the top", async () => {
   const { bytes } = await makeDeck("# 门店\n\n```chart 条形图\n门店,额\n江边,2\n站前,1\n```", "-");
   const { file } = openDeck(bytes);

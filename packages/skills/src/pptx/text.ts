@@ -11,7 +11,8 @@ type Colors = DeckStyle["colors"];
 interface Line {
   runs: PptxGenJS.TextProps[];
   level: number;
-  mark?: "bullet" | "number";
+  /** A numbered paragraph has the number with which its list begins. */
+  mark?: "bullet" | number;
 }
 
 const LINE_HEIGHT = 1.32;
@@ -76,7 +77,7 @@ export function rowsOf(text: string, room: number, size: number): number {
 
 function heightOf(lines: readonly Line[], width: number, size: number): number {
   return lines.reduce((sum, { runs, level, mark }) => {
-    const room = width - 0.2 - INDENT * (level + (mark ? 1 : 0));
+    const room = width - 0.2 - INDENT * (level + (mark === undefined ? 0 : 1));
     const em = size / 72;
     const rows = runs
       .map(({ text = "" }) => text)
@@ -108,7 +109,7 @@ function listLines(list: List, colors: Colors, level: number): Line[] {
   return list.children.flatMap(({ children }) =>
     children.flatMap((child, index): Line[] => {
       if (child.type !== "paragraph") return linesOf(child, colors, level + 1);
-      const mark = index > 0 ? undefined : list.ordered ? "number" : "bullet";
+      const mark = index > 0 ? undefined : list.ordered ? (list.start ?? 1) : "bullet";
       return [{ runs: runsOf(child.children, colors), level, mark }];
     }),
   );
@@ -141,7 +142,9 @@ export function runsOf(
 
 function textOf({ runs, level, mark }: Line, size: number, gap: number): PptxGenJS.TextProps[] {
   const bullet =
-    mark === undefined ? false : mark === "number" ? { type: "number" as const, indent: 20 } : { indent: 16 };
+    typeof mark === "number"
+      ? { type: "number" as const, indent: 20, numberStartAt: mark }
+      : mark === "bullet" && { indent: 16 };
   return runs.map(({ text, options }, index) => ({
     text,
     options: {

@@ -1,11 +1,13 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
 import { dropForbidden } from "@velmora/documents/xml-text.ts";
-import type { Code, Nodes, Root, RootContent, Text } from "mdast";
+import type { Code, Definition, LinkReference, Nodes, Root, RootContent, Table, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
 import { Problem } from "./commands.ts";
+import { parseWithHtml } from "./draft-html.ts";
+import { putBackSigns, remarkPlainSigns } from "./plain-signs.ts";
 
 declare module "mdast" {
   interface ImageData {
@@ -36,7 +38,7 @@ const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** `known` are the settings that the document has; any other is a mistake. */
 export function parseDraft(text: string, known: readonly string[]): Draft {
-  const source = dropForbidden(text.replace(/^\uFEFF/, ""));
+  const source = unwrap(dropForbidden(text.replace(/^\uFEFF/, "")));
   const block = SETTINGS.exec(source);
   const settings: Draft["settings"] = {};
   for (const line of block?.[1]?.split(/\r?\n/) ?? []) {
@@ -49,21 +51,84 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     }
     settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
   }
-  const content = unified()
+  const parser = unified()
     .use(remarkParse)
-    .use(remarkGfm)
+    .use(remarkGfm, { singleTilde: false })
     .use(remarkCjkFriendly)
-    .parse(source.slice(block?.[0].length ?? 0));
+    .use(remarkPlainSigns);
+  const content = parseWithHtml(source.slice(block?.[0].length ?? 0), (markdown) => parser.parse(markdown));
+  putBackSigns(content);
+  readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   joinLines(content);
   takeWidths(content);
   return { settings, content };
 }
 
+/**
+ * Models like to put a whole draft into a block of code. Blocks inside it, such as charts, have a language of their own, so
+ * the first end without a beginning is that of the draft.
+ */
+function unwrap(source: string): string {
+  const [first = "", ...lines] = source.trim().split(/\r?\n/);
+  const fence = /^(`{3,}|~{3,}) *(?:markdown|md) *$/i.exec(first)?.[1];
+  if (!fence) return source;
+  let inner = "";
+  for (const [index, line] of lines.entries()) {
+    const [, mark = "", language] = /^ {0,3}(`{3,}|~{3,}) *(.*?) *$/.exec(line) ?? [];
+    const isEnd = !language && mark.startsWith(inner || fence);
+    if (isEnd && !inner) return index === lines.length - 1 ? lines.slice(0, -1).join("\n") : source;
+    if (isEnd) inner = "";
+    else if (mark && language && !inner) inner = mark;
+  }
+  return source;
+}
+
 /** Whether a setting such as "landscape: 是" says yes. */
 export function isOn(setting: string | undefined): boolean {
   return setting !== undefined && !/^(否|no|false)?$/i.test(setting);
 }
+
+/**
+ * Documents show only references that lead somewhere, so all others become text: a note or an address that nothing refers to,
+ * and numbered sources such as "[1]: 国家统计局公报".
+ */
+function readReferences(content: Root): void {
+  const used = new Set<string>();
+  const addresses = new Map<string, Definition>();
+  const collect = (node: Nodes): void => {
+    if (/Reference$/.test(node.type)) used.add((node as LinkReference).identifier);
+    if (node.type === "definition" && !/^\d+$/.test(node.identifier) && /[/.:#@]/.test(node.url))
+      addresses.set(node.identifier, node);
+    if ("children" in node) (node.children as Nodes[]).forEach(collect);
+  };
+  collect(content);
+  const read = (node: Nodes): Nodes[] => {
+    if ("children" in node) node.children = (node.children as Nodes[]).flatMap(read) as typeof node.children;
+    if (node.type === "table") widen(node);
+    if (node.type === "footnoteDefinition" && !used.has(node.identifier)) return node.children;
+    if (node.type === "definition") {
+      if (addresses.has(node.identifier) && used.has(node.identifier)) return [];
+      const title = node.title ? ` "${node.title}"` : "";
+      return [{ type: "paragraph", children: [text(`[${node.label}]: ${node.url}${title}`)] }];
+    }
+    if (node.type !== "linkReference" && node.type !== "imageReference") return [node];
+    const { url } = addresses.get(node.identifier) ?? {};
+    if (node.type === "imageReference") return [url ? { type: "image", url, alt: node.alt } : text(`![${node.alt}]`)];
+    if (url) return [{ type: "link", url, children: node.children }];
+    const label = node.referenceType === "full" ? `[${node.label}]` : "";
+    return [text("["), ...node.children, text(`]${label}`)];
+  };
+  read(content);
+}
+
+/** The first row says how many columns a table has. What other rows have beyond them would be lost. */
+function widen({ children: [first, ...others] }: Table): void {
+  const count = Math.max(0, ...others.map((row) => row.children.length));
+  while (first && first.children.length < count) first.children.push({ type: "tableCell", children: [] });
+}
+
+const text = (value: string): Text => ({ type: "text", value });
 
 /** A line's end inside a paragraph is a space, except between Chinese characters, where it is nothing. */
 function joinLines(content: Root): void {
@@ -73,12 +138,16 @@ function joinLines(content: Root): void {
   for (const text of texts) {
     const { value } = text;
     const offset = start;
-    text.value = value.replaceAll("\n", (_, at: number) => {
-      const isInside = CHINESE.test(whole[offset + at - 1] ?? "") && CHINESE.test(whole[offset + at + 1] ?? "");
-      return isInside ? "" : " ";
-    });
+    text.value = value.replaceAll("\n", (_, at: number) => between(whole[offset + at - 1], whole[offset + at + 1]));
     start += value.length;
   }
+}
+
+const between = (before = "", after = "") => (CHINESE.test(before) && CHINESE.test(after) ? "" : " ");
+
+/** A title of several lines, for places that have only one. */
+export function inOneLine(text: string): string {
+  return text.replaceAll("\n", (_, at: number) => between(text[at - 1], text[at + 1]));
 }
 
 /** Pictures may say how much of the page's width they take at most: "![门店](门店.png){width=60%}". */
@@ -119,7 +188,7 @@ export function lonePicture(node: RootContent) {
 export function captionFor(next: RootContent | undefined, node: RootContent | undefined): string | undefined {
   const [, kind, caption] = node?.type === "paragraph" ? (/^([表图])[:：]\s*(.+)$/s.exec(plainText(node)) ?? []) : [];
   const isMeant = kind === "表" ? next?.type === "table" : isChart(next);
-  return isMeant ? caption : undefined;
+  return isMeant && caption ? inOneLine(caption) : undefined;
 }
 
 export function isChart(node: RootContent | undefined): node is Code & { lang: "chart" } {

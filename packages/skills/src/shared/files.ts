@@ -1,5 +1,5 @@
 // Reading what a command works on, and writing its result without harming the user's files.
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { decodeText, isBinary } from "../../../../src/main/lib/files/plain-text.ts";
 import { Problem } from "./commands.ts";
@@ -16,13 +16,33 @@ export function readBytes(file: string): Uint8Array<ArrayBuffer> {
 
 /** A text file, or with "-" what the shell hands over. Anything else would become pages of rubbish. */
 export function readText(file: string): string {
-  const bytes = file === "-" ? readFileSync(0) : readFileSync(toPath(file));
+  const bytes = file === "-" ? readInput() : readFileSync(toPath(file));
   if (isBinary(bytes) || RTF.equals(bytes.subarray(0, RTF.length))) {
     throw new Problem(
       `${file === "-" ? "传入的内容" : file} 不是文本文件，没有读取。要把 Word、Excel、PPT 原样转成 PDF，照 pdf 技能的“把 Office 文件转成 PDF”做；要用其中的内容，先用对应技能的 read 读出来，再写草稿。`,
     );
   }
   return decodeText(bytes);
+}
+
+/** What the shell hands over, also from a program that is still at work. */
+function readInput(): Buffer {
+  const parts: Buffer[] = [];
+  const clock = new Int32Array(new SharedArrayBuffer(4));
+  for (;;) {
+    const part = Buffer.alloc(65_536);
+    try {
+      const length = readSync(0, part);
+      if (length === 0) return Buffer.concat(parts);
+      parts.push(part.subarray(0, length));
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      // Windows ends a pipe with an error.
+      if (code === "EOF") return Buffer.concat(parts);
+      if (code !== "EAGAIN") throw error;
+      Atomics.wait(clock, 0, 0, 20);
+    }
+  }
 }
 
 const RTF = Buffer.from("{\\rtf");

@@ -47,7 +47,7 @@ export function makeShow(source: string, file: string, player: Player): { html: 
     const footer = layout === "封面" ? details : `${index + 1} / ${slides.length}`;
     const isRoomy = layout !== "封面" && layout !== "章节" && isShort(slide);
     return `<section class="${CLASSES[layout]}${isRoomy ? " few" : ""}">
-<h1>${escapeMarkup(slide.title)}</h1>
+<h1>${escapeMarkup(slide.title).replaceAll("\n", "<br>")}</h1>
 <div class="body">${bodyOf(slide, file)}</div>
 <footer>${footer}</footer>
 <aside>${escapeMarkup(slide.notes)}</aside>
@@ -96,7 +96,9 @@ function bodyOf({ texts, cards, pictures, table, chart }: SlideDraft, file: stri
 
   const parts = texts.length > 0 ? [`<div class="text">${markup(texts)}</div>`] : [];
   if (cards.length > 0) {
-    const panels = cards.map((card) => `<article><h2>${escapeMarkup(card.title)}</h2>${markup(card.texts)}</article>`);
+    const panels = cards.map(
+      (card) => `<article><h2>${escapeMarkup(card.title).replaceAll("\n", "<br>")}</h2>${markup(card.texts)}</article>`,
+    );
     parts.push(`<div class="cards">${panels.join("")}</div>`);
   }
   if (table) {

@@ -1,0 +1,75 @@
+import type { Nodes } from "mdast";
+import { expect, test } from "vitest";
+import { parseDraft, plainText } from "./draft.ts";
+
+/** Each block of the draft with its kind, as all documents get it. */
+const read = (draft: string) =>
+  parseDraft(draft, ["title"]).content.children.map((node) => `${node.type}: ${shown(node)}`);
+
+function shown(node: Nodes): string {
+  if (node.type === "html") return node.value;
+  const isHolder = node.type === "list" || node.type === "table" || node.type === "tableRow";
+  return isHolder ? (node.children as Nodes[]).map(shown).join("|") : plainText(node);
+}
+
+test.each([
+  ["a signature at the right", '<div align="right">市场部<br>\n**2026年3月**</div>', ["paragraph: 市场部\n2026年3月"]],
+  [
+    "tags around Markdown",
+    "<div>\n    <p>　　甲</p>\n    <p>乙</p>\n- 丙\n</div>\n<center>丁</center>",
+    ["paragraph: 　　甲", "paragraph: 乙", "list: 丙", "paragraph: 丁"],
+  ],
+  ["a heading", '<h2 align="center">\n二、付款\n</h2>\n后文', ["heading: 二、付款", "paragraph: 后文"]],
+  ["lines in a cell", "| 甲 |\n| - |\n| a<br/>b<ul><li>c</li></ul> |", ["table: 甲|a\nb\nc"]],
+  [
+    "what isn't HTML",
+    "<name>\n填 <b>List<Order></b>，<address>\n\n<公司>",
+    ["paragraph: <name> 填 List<Order>，<address>", "paragraph: <公司>"],
+  ],
+  [
+    "comments and code",
+    "<!-- 分页 --> 甲 `<b>`\n\n```html\n<p>\n```",
+    ["html: <!-- 分页 -->", "paragraph: 甲 <b>", "code: <p>"],
+  ],
+  ["looks of a page", "<style>\np {}\n\nb {}\n</style>\n甲", ["paragraph: 甲"]],
+])("of HTML, the words are kept: %s", (_, draft, blocks) => {
+  expect(read(draft)).toEqual(blocks);
+});
+
+test.each([
+  ["<table><tr><td>甲</td></tr></table>", "| 名称 | 金额 |"],
+  ['见 <img src="图/门店.png" width="300">', "![说明](图/门店.png)"],
+  ["<!doctype html>\n<html><body>甲</body></html>", "pdf new 页面.html"],
+  ["<!-- 先讲结论\n\n# 下一节", "没有结束"],
+])("%s is refused with what to write", (draft, advice) => {
+  expect(() => read(draft)).toThrow(advice);
+});
+
+test("a draft that is a block of code as a whole is opened, and other code stays code", () => {
+  const draft = "---\ntitle: 甲\n---\n# 乙\n\n```chart\n季度,额\n```";
+  expect(parseDraft(`\`\`\`markdown\n${draft}\n\`\`\`\n`, ["title"])).toEqual(parseDraft(draft, ["title"]));
+  const example = "```markdown\n# 甲\n```\n\n乙\n\n```\n丙\n```";
+  expect(read(example)).toEqual(["code: # 甲", "paragraph: 乙", "code: 丙"]);
+});
+
+test.each([
+  "尺寸（长*宽*高）120*60*75，另有 80*40*75",
+  "单价*3*12个月，金额*5%*30",
+  "139****0172，张**、李**、王*、赵*",
+  "8~10 点，12~15 点",
+  "签字：____，日期：____，",
+  "文件在 \\\\nas\\公共 里",
+])("signs that people mean themselves stay: %s", (draft) => {
+  expect(read(draft)).toEqual([`paragraph: ${draft}`]);
+});
+
+test("what a document wouldn't show stands in its text", () => {
+  const draft =
+    "据[1]，见[官网][site]。\n\n[1]: 统计公报\n\n[site]: https://example.com\n\n[^9]: 无人引用\n\n| 甲 |\n| - |\n| 乙 | 丙 |";
+  expect(read(draft)).toEqual([
+    "paragraph: 据[1]，见官网。",
+    "paragraph: [1]: 统计公报",
+    "paragraph: 无人引用",
+    "table: 甲||乙|丙",
+  ]);
+});
