@@ -19,7 +19,7 @@ export function AutoCleanupGroup() {
       </PreferenceField>
       <PreferenceField
         label={ARCHIVE_LABEL}
-        description="打开Velmora时，删掉已归档且超过这些天没有更新的工作里的对话，无法恢复；文件会留下，暂停着的工作也不清理"
+        description="打开Velmora时，删掉归档已满这些天的工作里的对话，无法恢复；文件会留下，暂停着的工作也不清理"
       >
         <Choice
           aria-label={ARCHIVE_LABEL}

@@ -71,6 +71,8 @@ export interface AgentSessionMeta {
   pinnedAt?: number;
   starred?: boolean;
   archived?: boolean;
+  /** When it was last archived. Absent if an older version has done that. */
+  archivedAt?: number;
 
   // Model and run settings
   channelId?: string;

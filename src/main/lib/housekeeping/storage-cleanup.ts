@@ -149,8 +149,8 @@ async function cleanupArchivedSessions(
 ): Promise<void> {
   const cutoff = Date.now() - days * DAY_MS;
   // What a paused run has done so far is still needed.
-  const isDue = ({ id, archived, updatedAt, durablePending }: AgentSessionMeta) =>
-    archived && !durablePending && updatedAt <= cutoff && isFolderName(id);
+  const isDue = ({ id, archived, archivedAt = 0, updatedAt, durablePending }: AgentSessionMeta) =>
+    archived && !durablePending && Math.max(archivedAt, updatedAt) <= cutoff && isFolderName(id);
   const listDue = () => store.readAgentSessionIndex().sessions.filter(isDue);
   // Once for all, since the old works of many years come by at each start.
   const users = usersOfMemories(store.readAgentSessionIndex().sessions);

@@ -168,10 +168,13 @@ test("the start clears what the two settings say", async () => {
     }),
     record("paused", { archived: true, updatedAt: daysAgo(31), durablePending: true }),
     record("recent", { archived: true, updatedAt: daysAgo(29) }),
+    record("unused", { updatedAt: daysAgo(70) }),
     record("open", { updatedAt: daysAgo(31) }),
   ]);
+  // Nothing has changed in it for longer than in "old", but it is archived only now.
+  store.autoArchiveAgentSessions(60, () => false);
   const stays = [
-    ...["recent", "open", "paused"].map((id) => `agent-sessions/${id}.jsonl`),
+    ...["recent", "unused", "open", "paused"].map((id) => `agent-sessions/${id}.jsonl`),
     "sdk-config/sessions/durable/paused/record",
     "temp/unmanaged",
     ...ORPHANS,

@@ -27,6 +27,7 @@ const FIELDS: { readonly [Field in keyof Kinds]: readonly [Kinds[Field], ...Mark
   pinnedAt: ["number"],
   starred: ["flag", "quiet", "timeless"],
   archived: ["flag"],
+  archivedAt: ["number"],
   channelId: ["text"],
   modelId: ["text"],
   reasoningLevel: ["text"],

@@ -113,7 +113,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
         initial.sourceDelegationId && index.getAgentSessionMeta(initial.parentSessionId ?? "")?.archived;
       const session: AgentSessionMeta = {
         ...initial,
-        ...(isPutAway && { archived: true }),
+        ...(isPutAway && { archived: true, archivedAt: now }),
         id: requireFolderName(initial.id ?? randomUUID()),
         title: title || PERSONAL_DEFAULT_AGENT_SESSION_TITLE,
         channelId,
@@ -150,6 +150,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
         ...session,
         ...(session.archived && bringsBack(session, updates) && { archived: false }),
         ...updates,
+        ...(updates.archived && !session.archived && { archivedAt: Date.now() }),
         ...("piSessionFile" in updates && leaveMemory(session, updates.piSessionFile)),
         id,
         updatedAt: isNoted ? session.updatedAt : Date.now(),
@@ -193,7 +194,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
       const count = changeAll((session) => {
         const isInUse = session.pinned || session.archived || session.updatedAt >= limit;
         if (isInUse || collectSessionTree(sessions, session.id).some(({ id }) => waits(id))) return undefined;
-        return { ...session, archived: true };
+        return { ...session, archived: true, archivedAt: Date.now() };
       });
       if (count > 0) console.log(`[Agent 会话] 自动归档 ${count} 个会话（阈值: ${daysThreshold} 天）`);
       return count;
