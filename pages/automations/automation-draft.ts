@@ -1,6 +1,7 @@
 // The rules of the form for a scheduled task: which fields are missing, when two drafts are equal, and what is sent to
 // the core.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
+import { AUTOMATION_SETTINGS } from "@velmora/shared/config/automation-settings.ts";
 import type { AutomationScheduleType, UpdateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts";
 import type { AutomationDraft } from "../state/automations.ts";
@@ -34,29 +35,11 @@ export function prepareAutomationDraft(draft: AutomationDraft): AutomationDraft 
   return { ...draft, name: draft.name.trim(), prompt: draft.prompt.trim(), active };
 }
 
-const FINGERPRINT_FIELDS = [
-  "id",
-  "name",
-  "prompt",
-  "scheduleType",
-  "intervalMinutes",
-  "timeOfDay",
-  "dayOfWeek",
-  "dayOfMonth",
-  "scheduledAt",
-  "maxRuns",
-  "channelId",
-  "modelId",
-  "workspaceId",
-  "permissionMode",
-  "sessionMode",
-  "active",
-] as (keyof AutomationDraft)[];
-
 /** Equal for drafts that would be stored in the same way. */
 export function automationDraftFingerprint(draft: AutomationDraft): string {
-  const prepared = prepareAutomationDraft(draft);
-  return JSON.stringify([FINGERPRINT_FIELDS.map((field) => prepared[field] ?? ""), draft.notificationTargets ?? []]);
+  const { notificationTargets = [], ...prepared } = prepareAutomationDraft(draft);
+  const fields = [...AUTOMATION_SETTINGS, "id", "active"] as (keyof typeof prepared)[];
+  return JSON.stringify([fields.map((field) => prepared[field] ?? ""), notificationTargets]);
 }
 
 /** Emptied fields are sent too: the core keeps the old value of a field that is left out. */

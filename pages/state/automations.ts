@@ -4,6 +4,7 @@ import {
   AUTOMATION_DEFAULT_SESSION_MODE,
   SCHEDULE_DEFAULTS,
 } from "@velmora/shared/config/automation-defaults.ts";
+import { AUTOMATION_SETTINGS } from "@velmora/shared/config/automation-settings.ts";
 import type { Automation, AutomationView, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { atom } from "jotai";
 
@@ -43,24 +44,11 @@ export function createDefaultAutomationDraft(): AutomationDraft {
 }
 
 export function toAutomationDraft(automation: Automation): AutomationDraft {
-  const { id, name, prompt, active, modelId, workspaceId, notificationTargets, sourceSessionId } = automation;
-  const { scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth, scheduledAt, maxRuns } = automation;
+  const settings = Object.fromEntries(AUTOMATION_SETTINGS.map((field) => [field, automation[field]]));
   return {
-    id,
-    name,
-    prompt,
-    active,
-    modelId,
-    workspaceId,
-    notificationTargets,
-    sourceSessionId,
-    scheduleType,
-    intervalMinutes,
-    timeOfDay,
-    dayOfWeek,
-    dayOfMonth,
-    scheduledAt,
-    maxRuns,
+    ...(settings as unknown as CreateAutomationInput),
+    id: automation.id,
+    active: automation.active,
     agentRuntime: "pi",
     channelId: automation.channelId ?? "",
     permissionMode: automation.permissionMode ?? AUTOMATION_DEFAULT_PERMISSION_MODE,

@@ -1,12 +1,13 @@
 // Requests about scheduled tasks. All fields from the page are checked before they are stored.
 import type { AutomationRequests } from "@velmora/shared/channels/automation.ts";
+import { SCHEDULE_FIELDS } from "@velmora/shared/config/automation-settings.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import {
   requireText,
   validateAutomationFields,
   validateScheduleComplete,
 } from "../lib/automations/automation-checks.ts";
-import { pickGiven, SCHEDULE_FIELDS } from "../lib/automations/automation-store.ts";
+import { pickGiven } from "../lib/automations/automation-store.ts";
 import { assertNonBlank } from "../lib/tools/check-arguments.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 

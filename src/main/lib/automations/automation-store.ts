@@ -4,6 +4,7 @@ import {
   AUTOMATION_DEFAULT_PERMISSION_MODE,
   AUTOMATION_FAILURES_TO_PAUSE,
 } from "@velmora/shared/config/automation-defaults.ts";
+import { PLAIN_FIELDS, SCHEDULE_FIELDS } from "@velmora/shared/config/automation-settings.ts";
 import type {
   Automation,
   AutomationRun,
@@ -17,27 +18,6 @@ import { AutomationFile } from "./automation-file.ts";
 import { computeNextRunAt } from "./next-run.ts";
 
 const HISTORY_LIMIT = 20;
-
-export const SCHEDULE_FIELDS = [
-  "scheduleType",
-  "intervalMinutes",
-  "timeOfDay",
-  "dayOfWeek",
-  "dayOfMonth",
-  "scheduledAt",
-] as const;
-
-/** Fields that are stored as they are. */
-const PLAIN_FIELDS = [
-  "name",
-  "prompt",
-  ...SCHEDULE_FIELDS,
-  "channelId",
-  "modelId",
-  "permissionMode",
-  "sessionMode",
-  "notificationTargets",
-] as const;
 
 export class AutomationStore {
   readonly #file: AutomationFile;

@@ -1,6 +1,7 @@
 // The tools with which an agent manages scheduled tasks. In a session that was created by a task, that task is the
 // default.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
+import { SCHEDULE_FIELDS } from "@velmora/shared/config/automation-settings.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { asksPerson } from "../approvals/pending-requests.ts";
@@ -16,7 +17,7 @@ import {
   validateAutomationFields,
   validateScheduleComplete,
 } from "./automation-checks.ts";
-import { type AutomationStore, pickGiven, SCHEDULE_FIELDS } from "./automation-store.ts";
+import { type AutomationStore, pickGiven } from "./automation-store.ts";
 import type { Automations } from "./automations.ts";
 
 type ToolContext = Pick<BuiltinToolContext, "sessionId" | "channelId" | "modelId" | "workspaceId" | "triggeredBy">;
