@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
+import { ownNumberIn } from "./own-numbers.ts";
 import { readDocument } from "./read.ts";
 
 const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
@@ -213,4 +214,37 @@ test("references get the new numbers of their clauses, and those to a deleted cl
   expect(longer).toContain("交叉引用已跟着改：第二条 → 第三条");
   expect(longer).toContain("第四条 按第三条付款");
   expect(edited({ op: "delete", block: 2 })).toContain("指向删掉的条款：第二条");
+});
+
+test("numbers that Word writes by itself aren't written again, before or after the changes", async () => {
+  const body = ["标的", "价款", "付款"].map((name) => clause(0, run(name))).join("") + clause(1, run("期限"));
+  const document = openDocument(await contract(body, CLAUSES));
+  const lines = changeDocument(document, [
+    { op: "delete", block: 1 },
+    { op: "text", block: 2, with: "第二条 价格" },
+    { op: "text", block: 3, with: "第二条所述价款" },
+    { op: "insert", after: 3, text: "第四条 保密", like: 3 },
+    { op: "replace", find: "期限", with: "2.1 交货期" },
+  ]);
+  expect(lines.join("\n")).toContain("新文字开头的 “第二条”、“第四条” 已去掉");
+  expect(readDocument(openDocument(document.file.save()), "a.docx")).toContain(
+    "[1] 第一条 价格\n[2] 第二条 第二条所述价款\n[3] 第三条 保密\n[4] 3.1 2.1 交货期",
+  );
+});
+
+test.each([
+  ["2.", "2. 验收", "2. "],
+  ["2.", "2.0 版", ""],
+  ["2", "2026 年", ""],
+  ["3", "3 个工作日内", ""],
+  ["1.2", "1.2 总价", "1.2 "],
+  ["第五条", "第五条付款", "第五条"],
+  ["第五条", "第五条所述价款", ""],
+  ["第五条", "第三条 付款", ""],
+  ["一", "一般条款", ""],
+  ["（二）", "（二）交货", "（二）"],
+  ["-", "• 甲", "• "],
+  ["-", "-5℃", ""],
+])("of a paragraph %s, the text “%s” repeats “%s”", (number, text, repeated) => {
+  expect(text.slice(0, ownNumberIn(text, number))).toBe(repeated);
 });

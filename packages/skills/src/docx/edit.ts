@@ -42,6 +42,7 @@ import { formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
 import { cutTables, findModel, plainTable, tableLike } from "./new-table.ts";
 import { createWords, type Words } from "./new-words.ts";
+import { watchNumbers } from "./own-numbers.ts";
 import { pictureXml } from "./picture-xml.ts";
 import { watchReferences } from "./references.ts";
 
@@ -89,8 +90,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   const pictures = listPictures(document);
   const newTables: Element[] = [];
   const rowsOf = new Map<Element, Element[]>();
-  /** The last element that was inserted after each block, so that the next one comes after it. */
-  const lastBehind = new Map<Element | undefined, Element>();
+  /** What was inserted after each block, so that the next element comes after it. */
+  const addedBehind = new Map<Element | undefined, Element[]>();
+  const lastRowBehind = new Map<Element, Element>();
 
   function block(number: number): Element {
     const found = blocks[number - 1];
@@ -130,11 +132,13 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 
   function put(nodes: readonly Element[], after: number): void {
     const anchor = after === 0 ? undefined : block(after);
+    const added = addedBehind.get(anchor) ?? [];
+    addedBehind.set(anchor, added);
     for (const node of nodes) {
-      const behind = lastBehind.get(anchor) ?? anchor;
+      const behind = added.at(-1) ?? anchor;
       if (behind) insertAfter(node, behind);
       else body.insertBefore(node, body.firstChild);
-      lastBehind.set(anchor, node);
+      added.push(node);
     }
   }
 
@@ -247,10 +251,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
           throw new Problem(`这一行的第 ${lost + 1} 格与左边的是合并的，放不下“${cells[lost]}”。这一格给 ""。`);
         // The new row may be a copy of the header row, but must not be repeated on each page like that.
         for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
-        const last = lastBehind.get(source) ?? source;
+        const last = lastRowBehind.get(source) ?? source;
         insertAfter(copy, last);
         for (const [index, { cell }] of places.entries()) if (cell) fillNewCell(cell, cells[index]!, index + 1, words);
-        lastBehind.set(source, copy);
+        lastRowBehind.set(source, copy);
         return `在第 ${number} 块第 ${after} 行后加一行`;
       }
       case "deleteRow": {
@@ -301,6 +305,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 
   const words = createWords(document);
   const followReferences = watchReferences(document);
+  const dropOwnNumbers = watchNumbers(document);
   const done = operations.map((operation, index) => {
     try {
       return apply(operation);
@@ -311,7 +316,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   });
   words.requireMarks();
   for (const table of newTables) if (table.parentNode) keepApart(table);
-  return [...done, ...followReferences()];
+  const numbers = dropOwnNumbers(words.written, addedBehind).map((number) => `“${number}”`);
+  const dropped = `新文字开头的 ${numbers.join("、")} 已去掉：那里的编号由 Word 自动生成，否则会出现两次`;
+  return [...done, ...(numbers.length > 0 ? [dropped] : []), ...followReferences()];
 }
 
 /** A page break in a paragraph that is so low that nobody sees it. */

@@ -42,6 +42,8 @@ export function createWords(document: WordDocument) {
   /** The notes and formulas that are missing in the new text of their paragraph. */
   const missing = new Set<string>();
   const placed = new Set<string>();
+  /** The paragraphs that begin with new words. */
+  const written = new Set<Element>();
 
   /** Called before a paragraph is deleted, because its notes and formulas may be used in another one. */
   function release(paragraph: Element): void {
@@ -87,6 +89,7 @@ export function createWords(document: WordDocument) {
       else setParagraphText(paragraph, "w", text);
     });
     for (const { mark, unit } of units) putIn(paragraph, mark, unit);
+    written.add(paragraph);
   }
 
   /**
@@ -106,6 +109,7 @@ export function createWords(document: WordDocument) {
 
   return {
     write,
+    written,
     /** Copies a paragraph with its formatting but with another text. Pictures, notes and fields aren't copied. */
     copy(source: Element, text: string): Element {
       const copy = source.cloneNode(true) as Element;
@@ -142,7 +146,10 @@ export function createWords(document: WordDocument) {
         if (name)
           throw new Problem(`“${find}”里有 [${name}]，看不出它在新文字里的位置。用 text 改写这一段，写上 [${name}]。`);
       };
-      return changeWords(paragraph, () => replaceText(paragraph, "w", find, text, check));
+      const count = changeWords(paragraph, () => replaceText(paragraph, "w", find, text, check));
+      const isNewStart = text[0] !== find[0] && textNodes(paragraph, "w")[0]?.textContent?.startsWith(text[0] ?? "");
+      if (count > 0 && isNewStart) written.add(paragraph);
+      return count;
     },
     /** Called after all changes. Throws if a note or formula is missing, and nobody has asked to delete it. */
     requireMarks(): void {

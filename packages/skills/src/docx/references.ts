@@ -2,7 +2,7 @@
 // here when clauses come or go.
 import { paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
 import { readNumbers } from "@velmora/documents/word/numbering.ts";
-import { attribute, closest, descendants } from "@velmora/documents/xml.ts";
+import { attribute, closest, descendants, type Element } from "@velmora/documents/xml.ts";
 import { listFields } from "./fields.ts";
 
 /**
@@ -45,15 +45,22 @@ export function watchReferences(document: WordDocument): () => string[] {
 
 /** Returns the numbers of all paragraphs with a bookmark, to which references point. */
 function numbersOfMarks(document: WordDocument): Map<string, string> {
-  const numberOf = readNumbers(document.file, document.findStyle);
   const found = new Map<string, string>();
-  for (const paragraph of paragraphsOf(document)) {
-    const number = numberOf(paragraph, paragraphStyle(document, paragraph));
-    if (number === undefined) continue;
+  for (const [paragraph, number] of numberParagraphs(document, paragraphsOf(document)))
     for (const mark of descendants(paragraph, "w:bookmarkStart")) found.set(attribute(mark, "w:name") ?? "", number);
+  return found;
+}
+
+/** Returns the numbers that Word writes before paragraphs, if these follow each other. */
+export function numberParagraphs(document: WordDocument, paragraphs: readonly Element[]): Map<Element, string> {
+  const numberOf = readNumbers(document.file, document.findStyle);
+  const found = new Map<Element, string>();
+  for (const paragraph of paragraphs) {
+    const number = numberOf(paragraph, paragraphStyle(document, paragraph));
+    if (number !== undefined) found.set(paragraph, number);
   }
   return found;
 }
 
-const paragraphsOf = ({ file }: WordDocument) =>
+export const paragraphsOf = ({ file }: WordDocument): Element[] =>
   descendants(file.xml(file.main), "w:p").filter((paragraph) => !closest(paragraph, "mc:Fallback"));
