@@ -289,6 +289,8 @@ describe("cells that reach over several rows", () => {
 test.each<[string, WordOperation, string]>([
   ["a text that isn't there", { op: "replace", find: "没有的话", with: "x" }, "没有找到“没有的话”"],
   ["a block beyond the end", { op: "delete", block: 99 }, "没有第 99 块"],
+  ["a range that ends before it begins", { op: "delete", block: 3, to: 2 }, "to 是 2，在 block 3 前面"],
+  ["the same for a format", { op: "format", block: 3, to: 2, look: "加粗" }, "to 是 2，在 block 3 前面"],
   ["a row for a paragraph", { op: "deleteRow", block: 1, row: 1 }, "不是表格"],
 ])("refuses %s and says what to do", async (_, operation, message) => {
   const bytes = await makeDocument("正文", "-");

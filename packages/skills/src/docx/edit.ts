@@ -34,6 +34,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
+import { tellMarkdown } from "../shared/markdown-signs.ts";
 import { position } from "../shared/operations.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
@@ -101,6 +102,11 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     return found;
   }
 
+  function blocksFrom(from: number, to: number): Element[] {
+    if (to < from) throw new Problem(`to 是 ${to}，在 block ${from} 前面。block 写前一块，to 写后一块。`);
+    return Array.from({ length: to - from + 1 }, (_, index) => block(from + index));
+  }
+
   function paragraph(number: number): Element {
     const found = block(number);
     if (isElement(found, "w:p")) return found;
@@ -161,8 +167,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     if ((from === undefined) === (part === undefined))
       throw new Problem("用 block（和 to）或 part 二者之一指定改哪里。");
     if (from !== undefined) {
-      const wanted = Array.from({ length: Math.max(to! - from + 1, 0) }, (_, index) => block(from + index));
-      return wanted.flatMap((element) => (isElement(element, "w:p") ? [element] : descendants(element, "w:p")));
+      return blocksFrom(from, to!).flatMap((element) =>
+        isElement(element, "w:p") ? [element] : descendants(element, "w:p"),
+      );
     }
     const level = PARTS.indexOf(part!);
     // Also includes elements that were inserted before.
@@ -216,8 +223,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       }
       case "delete": {
         const { block: from, to = from } = operation;
-        const doomed = Array.from({ length: Math.max(to - from + 1, 0) }, (_, index) => block(from + index));
-        for (const element of doomed) removeBlock(element);
+        for (const element of blocksFrom(from, to)) removeBlock(element);
         return `删除第 ${from}${to > from ? `–${to}` : ""} 块`;
       }
       case "cell": {
@@ -318,7 +324,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   for (const table of newTables) if (table.parentNode) keepApart(table);
   const numbers = dropOwnNumbers(words.written, addedBehind).map((number) => `“${number}”`);
   const dropped = `新文字开头的 ${numbers.join("、")} 已去掉：那里的编号由 Word 自动生成，否则会出现两次`;
-  return [...done, ...(numbers.length > 0 ? [dropped] : []), ...followReferences()];
+  return [...done, ...(numbers.length > 0 ? [dropped] : []), ...tellMarkdown(operations), ...followReferences()];
 }
 
 /** A page break in a paragraph that is so low that nobody sees it. */

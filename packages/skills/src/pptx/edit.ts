@@ -13,6 +13,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
+import { tellMarkdown } from "../shared/markdown-signs.ts";
 import { position } from "../shared/operations.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
 import { replaceText, setParagraphText } from "../shared/rich-text.ts";
@@ -180,7 +181,7 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
     }
   }
 
-  return operations.map((operation, index) => {
+  const done = operations.map((operation, index) => {
     try {
       return apply(operation);
     } catch (error) {
@@ -188,6 +189,7 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
       throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
     }
   });
+  return [...done, ...tellMarkdown(operations)];
 }
 
 /** The indent of each level in PowerPoint's own layouts, about a centimetre. */

@@ -1,6 +1,7 @@
 import type { Nodes } from "mdast";
 import { expect, test } from "vitest";
 import { parseDraft, plainText } from "./draft.ts";
+import { tellMarkdown } from "./markdown-signs.ts";
 
 /** Each block of the draft with its kind, as all documents get it. */
 const read = (draft: string) =>
@@ -72,4 +73,22 @@ test("what a document wouldn't show stands in its text", () => {
     "paragraph: 无人引用",
     "table: 甲||乙|丙",
   ]);
+});
+
+test("signs of Markdown in a text for an existing file are told", () => {
+  const texts = ["**总价**", "## 二、付款\n见 [官网](https://a.cn)", "甲<br>乙"];
+  expect(tellMarkdown([{ with: texts[0] }, { text: texts.slice(1) }]).join("")).toContain(
+    "“**总价**”、“## 二、付款”、“[官网](https://a.cn)”等 4 处",
+  );
+  const plain = [
+    "139****0172",
+    "长*宽*高",
+    "#1 车间",
+    "填 <name>",
+    "见 https://a.cn",
+    "1. 甲",
+    "- 乙",
+    "8~10 点，12~15 点",
+  ];
+  expect(tellMarkdown([{ op: "addRow", cells: plain }, { with: "甲" }, { block: 1 }])).toEqual([]);
 });

@@ -51,18 +51,23 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     }
     settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
   }
-  const parser = unified()
-    .use(remarkParse)
-    .use(remarkGfm, { singleTilde: false })
-    .use(remarkCjkFriendly)
-    .use(remarkPlainSigns);
-  const content = parseWithHtml(source.slice(block?.[0].length ?? 0), (markdown) => parser.parse(markdown));
-  putBackSigns(content);
+  const content = parseWithHtml(source.slice(block?.[0].length ?? 0), parseMarkdown);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   joinLines(content);
   takeWidths(content);
   return { settings, content };
+}
+
+export function parseMarkdown(text: string): Root {
+  const parser = unified()
+    .use(remarkParse)
+    .use(remarkGfm, { singleTilde: false })
+    .use(remarkCjkFriendly)
+    .use(remarkPlainSigns);
+  const content = parser.parse(text);
+  putBackSigns(content);
+  return content;
 }
 
 /**

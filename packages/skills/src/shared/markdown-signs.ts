@@ -1,0 +1,32 @@
+// In existing files, texts are written as they are. Signs of Markdown would be seen there.
+import type { Nodes } from "mdast";
+import { parseMarkdown } from "./draft.ts";
+
+const TAG = /^<\/?(b|br|center|div|em|font|i|p|span|strong|u)\b/i;
+
+/** `operations` are the changes with their new texts. */
+export function tellMarkdown(operations: readonly object[]): string[] {
+  const texts = operations.flatMap((operation) => {
+    const { with: words, text, cells, caption } = operation as Partial<Record<string, unknown>>;
+    return [words, text, cells, caption].flat().filter((part) => typeof part === "string");
+  });
+  const signs = [...new Set(texts.flatMap(signsIn))].map((sign) => `“${sign}”`);
+  const more = signs.length > 3 ? `等 ${signs.length} 处` : "";
+  return signs.length > 0
+    ? [`注意：${signs.slice(0, 3).join("、")}${more}里的 Markdown 或 HTML 记号会原样显示出来。去掉记号重做。`]
+    : [];
+}
+
+function signsIn(text: string): string[] {
+  const find = (node: Nodes): string[] => {
+    const source = text.slice(node.position?.start.offset, node.position?.end.offset);
+    const isSign =
+      ["strong", "emphasis", "delete", "heading", "inlineCode", "image"].includes(node.type) ||
+      // An address alone is a link, too.
+      (node.type === "link" && source.startsWith("[")) ||
+      (node.type === "html" && TAG.test(source));
+    if (isSign) return [source.length > 20 ? `${source.slice(0, 20)}…` : source];
+    return "children" in node ? (node.children as Nodes[]).flatMap(find) : [];
+  };
+  return find(parseMarkdown(text));
+}
