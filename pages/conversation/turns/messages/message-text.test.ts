@@ -1,23 +1,22 @@
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { expect, it } from "vitest";
 import {
   expandThinkTags,
   getMessageText,
   hasResultMarker,
   isWorkflowResultText,
-  splitThinkTags,
   stripWorkflowResultMarker,
 } from "./message-text.ts";
 import { answered, said } from "./test-messages.ts";
 
 it.each<[string, string[]]>([
-  ["甲<think> 想 </think>乙", ["甲", "[想]", "乙"]],
-  ["<THINK>想</Think>", ["[想]"]],
+  ["<think> 想 </think>\n乙", ["[想]", "乙"]],
   ["<think>  </think> \n<think>二</think>", ["[二]"]],
-  ["甲<think>还在想", ["甲", "[还在想]"]],
-  ["甲</think> 乙", ["甲 乙"]],
-  ["<think>一<think>二</think>三", ["[一二]", "三"]],
-])("splits %j into text and thinking", (text, expected) => {
-  expect(splitThinkTags(text).map((block) => (block.type === "text" ? block.text : `[${block.thinking}]`))).toEqual(
+  ["<think>还在想", ["[还在想]"]],
+  ["它先写 <think> 标签，再写想法。", ["它先写 <think> 标签，再写想法。"]],
+])("finds the thinking in %j", (text, expected) => {
+  const blocks = expandThinkTags(answered(text).message.content);
+  expect(blocks.map((block) => (block.type === "thinking" ? `[${block.thinking}]` : contentTexts([block])[0]))).toEqual(
     expected,
   );
 });

@@ -1,8 +1,9 @@
 // Reads a message's text, its time, the marks in messages that the system has written, and thinking that is part of a
 // text.
 
-import type { ContentBlock, SDKMessage, TextBlock, ThinkingBlock } from "@velmora/shared/types/agent-message.ts";
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
+import { readThoughts, splitThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { trimMessage, withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
@@ -50,45 +51,17 @@ export function stripWorkflowResultMarker(text: string): string {
 
 // Thinking inside a text
 
-const OPENING_TAG = /<think>/i;
-const THINK_TAGS = /<(\/?)think>/gi;
-
 /**
  * Some models write their thinking between tags in the text. This converts it to separate blocks, as other models send
- * it.
+ * it. An answer that is about such tags stays as it is.
  */
 export function expandThinkTags(blocks: ContentBlock[]): ContentBlock[] {
-  return blocks.flatMap((block) =>
-    block.type === "text" && typeof block.text === "string" && OPENING_TAG.test(block.text)
-      ? splitThinkTags(block.text)
-      : [block],
-  );
-}
-
-/**
- * Without a closing tag, the rest of the text is thinking, because more may follow. A closing tag without an opening
- * one is removed.
- */
-export function splitThinkTags(text: string): (TextBlock | ThinkingBlock)[] {
-  const blocks: (TextBlock | ThinkingBlock)[] = [];
-  let isThinking = false;
-  let start = 0;
-  let said = "";
-  const finish = () => {
-    if (isThinking && said.trim()) blocks.push({ type: "thinking", thinking: said.trim() });
-    if (!isThinking && said.trim()) blocks.push({ type: "text", text: said });
-    said = "";
-  };
-  for (const tag of text.matchAll(THINK_TAGS)) {
-    said += text.slice(start, tag.index);
-    start = tag.index + tag[0].length;
-    const closes = tag[1] === "/";
-    // Ignores an opening tag inside of thinking, and a closing tag outside of it.
-    if (closes !== isThinking) continue;
-    finish();
-    isThinking = !closes;
-  }
-  said += text.slice(start);
-  finish();
-  return blocks;
+  return blocks.flatMap((block) => {
+    if (block.type !== "text" || !splitThoughts(block.text ?? "")) return [block];
+    const { thinking, text } = readThoughts(block.text);
+    const parts: ContentBlock[] = [];
+    if (thinking.trim()) parts.push({ type: "thinking", thinking: thinking.trim() });
+    if (text.trim()) parts.push({ type: "text", text });
+    return parts;
+  });
 }
