@@ -12,3 +12,6 @@ export const withAsides = (blocks: readonly string[], asides: readonly string[])
 
 /** Shows the text of a box at the place to which it belongs. */
 export const boxMark = (text: string) => text && `[文本框：${text}]`;
+
+/** LibreOffice prints the names of sheets and the pages' numbers above and below them, unless somebody writes other texts. */
+export const isAutomaticHead = (text: string) => /^(\?{3}( \(\?{3}\) \/ [\d/:, ]+)?|(Page|页) 1( \/ \d+)?)$/.test(text);

@@ -28,6 +28,15 @@ test("a comment names its author and the words that it is about, and the first p
   );
 });
 
+test("the head and foot that LibreOffice gives each sheet by itself aren't read", () => {
+  const heads =
+    "<style:header><text:p><text:sheet-name>???</text:sheet-name></text:p></style:header><style:footer><text:p>Page <text:page-number>1</text:page-number></text:p></style:footer><style:footer-first><text:p>机密</text:p></style:footer-first>";
+  const styles = `<office:document-styles${NAMES}><office:master-styles><style:master-page>${heads}</style:master-page></office:master-styles></office:document-styles>`;
+  expect(openDocumentText(zipOf({ ...openDocumentParts("spreadsheet", "3"), "styles.xml": styles }))).toBe(
+    "## S\n3\n\n页脚：机密",
+  );
+});
+
 test("a cell over several rows is named in each, and others keep their columns", () => {
   const cell = (text: string, look = "") => `<table:table-cell ${look}><text:p>${text}</text:p></table:table-cell>`;
   const body = `</text:p><table:table><table:table-row>${cell("张三", 'table:number-rows-spanned="2"')}${cell("900")}</table:table-row><table:table-row><table:covered-table-cell/>${cell("100")}</table:table-row></table:table><text:p>`;

@@ -2,7 +2,7 @@
 import { strFromU8, unzipSync } from "fflate";
 import { commentLine, readCommentedWords } from "./comments.ts";
 import { chartLine } from "./drawings.ts";
-import { boxMark, joinLines, withAsides } from "./lines.ts";
+import { boxMark, isAutomaticHead, joinLines, withAsides } from "./lines.ts";
 import { readFonts } from "./open-fonts.ts";
 import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
@@ -65,6 +65,7 @@ export function openDocumentText(bytes: Uint8Array): string {
   const heads = masters.flatMap((master) =>
     HEADS.flatMap((name) => {
       const text = inOneLine(child(master, `style:${name}`), beside);
+      if (isElement(body, "office:spreadsheet") && isAutomaticHead(text)) return [];
       return text ? [`${name.startsWith("header") ? "页眉" : "页脚"}：${text}`] : [];
     }),
   );

@@ -1,6 +1,6 @@
 // What people see in a workbook, row by row. It is read piece by piece, so that a reader can stop early, and takes little memory.
 // Only formulas that nobody has calculated yet need the whole workbook.
-import { joinLines } from "../lines.ts";
+import { isAutomaticHead, joinLines } from "../lines.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { LAST_COLUMN } from "./addresses.ts";
 import { hasResult, readValue, shownText } from "./cell-value.ts";
@@ -93,7 +93,7 @@ async function* readRows(book: OfficePackage, part: string, heads: Set<string>):
   }
   for (const [name, code] of reader.heads) {
     const text = headText(code);
-    if (text) heads.add(`${name.endsWith("Header") ? "页眉" : "页脚"}：${text}`);
+    if (text && !isAutomaticHead(text)) heads.add(`${name.endsWith("Header") ? "页眉" : "页脚"}：${text}`);
   }
 }
 
