@@ -206,6 +206,17 @@ test("new text after the caption of a table doesn't get the formatting of a capt
   );
 });
 
+test("an inserted picture and its caption have neither the indent nor the line height of the text", async () => {
+  const file = join(folder, "门 店.png");
+  const changed = change(await makeDocument("甲", "-"), { op: "addPicture", after: 1, file, caption: "门店" });
+  expectWhole(changed);
+  const looks = openDocument(changed)
+    .blocks.slice(1)
+    .map((block) => child(block, "w:pPr"));
+  expect(looks.map((look) => attribute(child(look, "w:ind"), "w:firstLineChars"))).toEqual(["0", "0"]);
+  expect(looks.map((look) => attribute(child(look, "w:spacing"), "w:lineRule"))).toEqual(["auto", "auto"]);
+});
+
 test("control characters of copied text stay out of the file", async () => {
   const changed = change(await makeDocument("甲\v方\n\n乙", "-"), { op: "replace", find: "乙", with: "乙\v方" });
   expect(read(changed)).toContain("[1] 甲方\n[2] 乙方");

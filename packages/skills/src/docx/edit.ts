@@ -278,7 +278,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const picture = readPicture(address);
         const id = file.relate(file.main, "image", file.addPicture("word", picture));
         const size = fitPicture(picture, textArea(body), 9525);
-        const holder = create(body, "w:p", {}, create(body, "w:pPr", {}, create(body, "w:jc", { "w:val": "center" })));
+        const holder = create(body, "w:p");
+        // Ordinary text is often indented, and has lines of a fixed height that would cut the picture off.
+        formatParagraph(holder, { align: "center", indent: 0, line: { times: 1 } });
         holder.appendChild(
           pictureXml(holder, { id, ...size, turn: picture.turn, description: caption, number: nextDrawing(body) }),
         );
