@@ -27,6 +27,8 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   list_files: "ls",
   file_search: "find",
   search_files: "grep",
+  grep_search: "grep",
+  codebase_search: "grep",
 };
 const NOTHING_FOUND = "No matching tools found.";
 /** Model services refuse tools whose parameters have Chinese names, so such tools are never declared. */
