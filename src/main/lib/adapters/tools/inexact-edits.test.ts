@@ -47,6 +47,8 @@ test.each<[text: string, ...edit: Edit, changed: string]>([
   ["一  \n“二”", '一\n"二"', '一\n新\n"二"', "一  \n新\n“二”"],
   ["“甲” 乙", '"甲" ', '"丙" ', "“丙” 乙"],
   ["“甲”乙", '"甲"', "", "乙"],
+  ['"点“甲”停止"', '"点"甲"停止"', '"甲"', '"甲"'],
+  ["点（可以停止）", "点(可以停止)", "点(可选)(可以停止)", "点(可选)（可以停止）"],
 ])("%j, where %j becomes %j, is then %j", async (text, oldText, newText, changed) => {
   expect(await change(text, [[oldText, newText]])).toBe(changed);
 });

@@ -25,6 +25,8 @@ interface Pair {
 /** Of more, only the lines that stay the same are kept as they are. */
 const MOST_CHANGES = 5000;
 const OPENING = /^[\p{Ps}\p{Pi}]$/u;
+/** The halves that are compared as others. */
+const HALVES = ["“”", "‘’", "（）", "［］", "｛｝"];
 const SIGNS = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
 /**
@@ -60,7 +62,7 @@ async function changeOwnText(text: string, plainBefore: string, said: string, wa
     throw new Error(`Could not find the exact text in ${path}. The old text must match exactly.`);
   const { diffChars, diffLines } = await import("diff");
   const changes = diffChars(said, wanted, { maxEditLength: MOST_CHANGES }) ?? diffLines(said, wanted);
-  return { oldText: join(pairs), newText: join(repeatChanges(pairs, changes)) };
+  return { oldText: join(pairs), newText: join(closeAlike(pairs, repeatChanges(pairs, changes))) };
 }
 
 const join = (pairs: readonly Pair[]): string => pairs.map(({ own }) => own).join("");
@@ -112,24 +114,43 @@ function repeatChanges(pairs: readonly Pair[], changes: readonly Change[]): Pair
   let at = 0;
   for (const { value, added, removed } of changes) {
     if (added) {
+      // "(乙)" becomes "(甲)(乙)": the first bracket is the new one, since the old one stays with its word.
       let text = value;
-      const behind: Pair[] = [];
-      // "(b)" becomes "(a)(b)": the first bracket is the new one, since the old one stays with its word.
-      for (
-        let last = written.at(-1);
-        last && OPENING.test(last.own) && text.endsWith(last.said);
-        last = written.at(-1)
-      ) {
-        text = last.said + text.slice(0, -last.said.length);
-        behind.unshift(written.pop()!);
+      let place = { at: written.length, text };
+      for (let at = written.length - 1; at >= 0 && text.endsWith(written[at]!.said); at--) {
+        const { said, own } = written[at]!;
+        text = said + text.slice(0, text.length - said.length);
+        if (OPENING.test(own)) place = { at, text };
       }
-      written.push({ said: text, own: text }, ...behind);
+      written.splice(place.at, 0, { said: place.text, own: place.text });
     } else {
       if (!removed) written.push(...cut(pairs, at, at + value.length));
       at += value.length;
     }
   }
   return written;
+}
+
+/**
+ * Of `"点“退出”停止"`, `"退出"` keeps the first quote and the third. A quote or bracket that has lost its other half is
+ * written as the model has it, so that both are of one kind.
+ */
+function closeAlike(pairs: readonly Pair[], written: readonly Pair[]): Pair[] {
+  const before = findSingle(pairs);
+  const after = findSingle(written);
+  return written.map((pair) => (after.has(pair) && !before.has(pair) ? { said: pair.said, own: pair.said } : pair));
+}
+
+/** The quotes and brackets without their other half. */
+function findSingle(pairs: readonly Pair[]): Set<Pair> {
+  const single = new Set<Pair>();
+  for (const pair of pairs) {
+    if (!HALVES.some((both) => pair.own && both.includes(pair.own))) continue;
+    const opening = [...single].findLast(({ own }) => HALVES.includes(own + pair.own));
+    if (opening) single.delete(opening);
+    else single.add(pair);
+  }
+  return single;
 }
 
 /** The pairs in this part of the said text. Where a part of a pair has changed, the rest is as the model has it. */
