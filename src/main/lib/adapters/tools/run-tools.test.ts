@@ -270,6 +270,9 @@ test.each([
   ["合同.docx", "新", "请用 docx 技能"],
   ["新的.XLSX", "新", "请用 xlsx 技能"],
   ["a.md", "一\n……（其余内容不变）……\n", "没有写入"],
+  ["a.md", "一\n// ... (unchanged)\n", "没有写入"],
+  ["a.md", "一\n……后续章节保持不变\n", "没有写入"],
+  ["a.md", "[...rest, ...other]\n", "done"],
   ["a.md", "一\n其余条款不变。\n", "done"],
   ["a.rtf", "{\\rtf1}", "done"],
 ])("a write of %s with the text %j: %s", async (name, content, outcome) => {
