@@ -55,7 +55,8 @@ function nextFilled(sheet: Sheet, from: number): number | undefined {
   return next;
 }
 
-function rowTexts(workbook: Workbook, sheet: Sheet, row: number): string[] {
+/** Returns the texts of a row without blanks, because people write "合　计". */
+export function rowTexts(workbook: Workbook, sheet: Sheet, row: number): string[] {
   const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
   return cells.map((cell) => workbook.text(cell).replace(/\s/g, ""));
 }

@@ -57,6 +57,10 @@ export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Ta
 /** Whether a row with these texts ends a month or a page of an account book. More records can follow. */
 export const endsPeriod = (texts: readonly string[]): boolean => texts.some((text) => PERIOD_TOTAL.test(text));
 
+/** Whether a row with these texts is the total of a whole table, and not of a part of it. */
+export const isTotal = (texts: readonly string[]): boolean =>
+  !endsPeriod(texts) && texts.some((text) => TOTAL.test(text.replace(/[（(].*[)）]$/, "")) && !text.startsWith("小计"));
+
 /** Whether a row with these texts is no record, but a total or a note. They are without blanks. */
 export function isBelowData(texts: readonly string[]): boolean {
   const filled = texts.filter(Boolean);

@@ -21,7 +21,7 @@ export interface Tidying {
   name: string;
   /** Only these columns, in this order. */
   columns?: string[];
-  /** Of rows that agree in these columns only the first stays; an empty list compares whole rows. */
+  /** Of rows that agree in these columns only the first stays, after sorting; an empty list compares whole rows. */
   unique?: string[];
   /** A column; with "-" in front the largest comes first. */
   sort?: string;
@@ -75,6 +75,12 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
     table.columns.some((column) => cleaned.get(column)![index]!.value !== undefined),
   );
   const data = filled.filter((index) => !subtotals.has(index));
+  // Sorted first, so that whoever sorts by time keeps the newest of each.
+  if (tidying.sort) {
+    const descending = tidying.sort.startsWith("-");
+    const values = cleaned.get(findColumn(table, tidying.sort.replace(/^-/, "")))!;
+    data.sort((one, other) => compare(values[one]!.value, values[other]!.value, descending));
+  }
   const seen = new Set<string>();
   const keyColumns = tidying.unique?.length ? tidying.unique.map((name) => findColumn(table, name)) : table.columns;
   const kept = data.filter((index) => {
@@ -83,11 +89,6 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
     seen.add(key);
     return isNew;
   });
-  if (tidying.sort) {
-    const descending = tidying.sort.startsWith("-");
-    const values = cleaned.get(findColumn(table, tidying.sort.replace(/^-/, "")))!;
-    kept.sort((one, other) => compare(values[one]!.value, values[other]!.value, descending));
-  }
 
   const sheet = workbook.addSheet(tidying.name, tidying.from);
   for (const [at, column] of columns.entries()) {

@@ -240,6 +240,65 @@ test("an amount that was written in quotes is reported, because sums don't inclu
   expect(await readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
 
+test("amounts and days as people say them are reported where others are numbers and dates", () => {
+  const { lines } = change(
+    blankWorkbook(),
+    {
+      op: "addSheet",
+      name: "预算",
+      rows: [
+        ["项目", "金额"],
+        ["人力", "3万"],
+        ["押金", "'2万"],
+        ["物料", 2000],
+      ],
+    },
+    {
+      op: "addSheet",
+      name: "明细",
+      rows: [
+        ["日期", "说明"],
+        ["2026-03-08", "3月9日到货"],
+        ["2026-03-10", "5件"],
+      ],
+    },
+    { op: "insertRows", sheet: "明细", before: 4, rows: [["3月9日", "丙"]] },
+    {
+      op: "addSheet",
+      name: "概况",
+      rows: [
+        ["项目", "数值"],
+        ["人数", 25],
+        ["时长", "3小时"],
+        ["日期", "3月9日"],
+      ],
+    },
+  );
+  expect(lines).toEqual([
+    expect.stringMatching(/注意：B2 里的数字存成了文本/),
+    "新建工作表“明细”：2 行数据",
+    expect.stringMatching(/注意：A4 里的日期存成了文本/),
+    "新建工作表“概况”：3 行数据",
+  ]);
+});
+
+test("with sorting, the first of equal rows is the first in the new order", () => {
+  const rows = [
+    ["姓名", "票", "时间"],
+    ["张三", "甲", "2026-03-08 09:00"],
+    ["张三", "乙", "2026-03-09 09:00"],
+  ];
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "投票", rows },
+    { op: "tidy", from: "投票", name: "最新", columns: ["姓名", "票"], unique: ["姓名"], sort: "-时间" },
+  );
+  expect(grid(workbook, "最新")).toEqual([
+    ["姓名", "票"],
+    ["张三", "乙"],
+  ]);
+});
+
 test("long numbers such as those of identity cards are written as text, and reported if they were already stored as numbers", () => {
   const card = (value: string | number): WorkbookOperation => ({
     op: "addSheet",

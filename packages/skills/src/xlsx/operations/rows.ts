@@ -2,6 +2,7 @@
 import { columnName } from "@velmora/documents/workbook/addresses.ts";
 import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";
+import { findTotalPassed } from "../below-total.ts";
 import { insertRows, nameSome, tellMissed } from "../insert-rows.ts";
 import { type Followers, isEmptyRow } from "../new-records.ts";
 import { operation, scalar, text } from "./operation.ts";
@@ -35,12 +36,18 @@ export const rowOperations = [
       }
       // People often leave an empty row above the total. New rows below it aren't connected with the data.
       const isApart = isEmptyRow(sheet, before - 1) && !isEmptyRow(sheet, before - 2);
+      const passed = findTotalPassed(workbook, sheet, { top: before, left: sheet.used?.left ?? 1 }, rows, true);
       const { followers, area, open } = insertRecords(editing, sheet, before, rows, count);
       const letters = open.map(columnName).join("、");
       const notes = [
         tellFollowers(followers),
         letters && `。${letters} 列的公式照上下行填好`,
-        isApart ? `。注意：第 ${before - 1} 行是空行，新行没有接着上面的数据；要接着，before 写 ${before - 1}` : "",
+        passed
+          ? `。注意：第 ${passed.total} 行是合计，新行在它下面，不会计入；要计入，before 写 ${passed.before} 重做，别在这个输出上再写一遍`
+          : "",
+        isApart && !passed
+          ? `。注意：第 ${before - 1} 行是空行，新行没有接着上面的数据；要接着，before 写 ${before - 1}`
+          : "",
         tellTextNumbers(workbook, sheet, area, rows),
       ];
       return inserted + notes.join("");

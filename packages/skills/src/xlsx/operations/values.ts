@@ -11,6 +11,7 @@ import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
+import { findTotalPassed } from "../below-total.ts";
 import { type FormulaPlace, formulaPlaces, nameOfPlace } from "../formula-places.ts";
 import { nameSome } from "../insert-rows.ts";
 import { takeColumns } from "../own-columns.ts";
@@ -47,7 +48,9 @@ export const valueOperations = [
       const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
       const isNew = Array.isArray(value) && !sheet.cell(row, column);
       const isEmptying = rows.flat().every((given) => (given ?? "") === "");
-      const onTable = isEmptying ? "" : joinRecords(editing, sheet, area, rows);
+      const passed = isEmptying ? undefined : findTotalPassed(workbook, sheet, area, rows, false);
+      const joined = isEmptying ? "" : joinRecords(editing, sheet, area, rows);
+      const onTable = passed ? tellPassed(passed, area) : joined;
       const moved = tellMoved(workbook, sheet, area, rows);
       const { rows: rest, added, line } = takeColumns(workbook, sheet, area, rows);
       if (isNew || added) editing.later(() => joinTable(workbook, sheet, added ?? area));
@@ -64,6 +67,12 @@ export const valueOperations = [
     },
   }),
 ];
+
+function tellPassed({ total, before }: { total: number; before: number }, { top }: Area): string {
+  const fault = total < top ? "写在它下面的记录不会计入" : "已被新写的记录盖掉";
+  const records = total > top ? `从第 ${total} 行起的记录` : "这一项";
+  return `。注意：第 ${total} 行是合计，${fault}。把${records}改成 insertRows（before: ${before}）重做，就会一并接上；别在这个输出上再写一遍`;
+}
 
 /** Refuses to change only a part of an array formula's results. Excel doesn't allow that, and would restore them. */
 function keepArraysWhole(sheet: Sheet, area: Area): void {

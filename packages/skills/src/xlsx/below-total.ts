@@ -1,0 +1,62 @@
+// Whoever adds a record mostly writes it below the last row. If that is the total, no sum includes the record.
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { percentFormat, readMoment } from "@velmora/documents/workbook/values.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { isEmptyRow, rowTexts } from "./new-records.ts";
+import type { Scalar } from "./operations/operation.ts";
+import { isBelowData, isTotal } from "./table.ts";
+
+/** What stands below a total without being a record, such as "已付" and "余款". */
+const SETTLEMENT =
+  /^(已付|未付|应付|实付|已收|未收|应收|实收|预付|定金|订金|余款|尾款|余额|结余|剩余|差额|税额|税金|增值税|折扣|优惠|抵扣|减|加|其中|大写|平均|最[大高小低])/;
+
+/**
+ * Returns the total below or over which these rows are written as records, and the row before which they belong. Called
+ * before they are written.
+ */
+export function findTotalPassed(
+  workbook: Workbook,
+  sheet: Sheet,
+  { top, left }: { top: number; left: number },
+  rows: readonly (readonly Scalar[])[],
+  isInserted: boolean,
+): { total: number; before: number } | undefined {
+  const begin = sheet.used?.top ?? 1;
+  // Whoever writes the whole table anew means it.
+  if (top <= begin) return undefined;
+  const isSum = (row: number) => isTotal(rowTexts(workbook, sheet, row));
+  const isOther = (row: number) => isEmptyRow(sheet, row) || isBelowData(rowTexts(workbook, sheet, row));
+  /** Whether the values replace the word "合计" by another one. */
+  const replaces = (row: number, values: readonly Scalar[]) => {
+    const kept = [...(sheet.rows.get(row)?.cells ?? [])].filter(([column]) => (values[column - left] ?? null) === null);
+    return isSum(row) && !isTotal(kept.map(([, cell]) => workbook.text(cell).replace(/\s/g, "")));
+  };
+  const over = isInserted ? -1 : rows.findIndex((values, index) => replaces(top + index, values));
+  let total = over >= 0 ? top + over : top - 1;
+  // Below the total there may be notes already.
+  while (total > begin && !isSum(total) && isOther(total)) total--;
+  let last = total - 1;
+  while (last > begin && isOther(last)) last--;
+  if (last <= begin || !isSum(total)) return undefined;
+  // With a total further above, each part of the list has its own, and a new part may begin here.
+  for (let row = begin; row < last; row++) if (isSum(row)) return undefined;
+  const given = rows.slice(Math.max(over, 0));
+  const hasTotal = given.some((row) => isBelowData(row.map((value) => String(value ?? "").replace(/\s/g, ""))));
+  return hasTotal || !isLike(workbook, sheet, last, left, given[0]!) ? undefined : { total, before: last + 1 };
+}
+
+/** Whether the values have numbers where the record in this row has them, and are about as many. */
+function isLike(workbook: Workbook, sheet: Sheet, record: number, left: number, values: readonly Scalar[]): boolean {
+  const isNumber = (value: Scalar) =>
+    typeof value === "number" || (typeof value === "string" && Boolean(readMoment(value) ?? percentFormat(value)));
+  const filled = values.flatMap((value, at) => ((value ?? "") === "" ? [] : [{ value, column: left + at }]));
+  const own = [...(sheet.rows.get(record)?.cells ?? [])].filter(([, cell]) => workbook.value(cell) !== undefined);
+  const numeric = own.filter(([, cell]) => typeof workbook.value(cell) === "number").map(([column]) => column);
+  return (
+    filled.length >= Math.min(2, own.length) &&
+    filled.length * 2 > own.length &&
+    !filled.some(({ value }) => typeof value === "string" && SETTLEMENT.test(value)) &&
+    // A total at the top has only names above it, and no numbers.
+    filled.some(({ value, column }) => numeric.includes(column) && isNumber(value))
+  );
+}
