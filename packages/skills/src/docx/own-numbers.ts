@@ -1,0 +1,66 @@
+// Word numbers many paragraphs by itself, and the reader shows these numbers. Whoever writes such a paragraph anew may write
+// its number along, and then it would stand there twice.
+import type { WordDocument } from "@velmora/documents/word/document.ts";
+import { descendants, type Element, isElement } from "@velmora/documents/xml.ts";
+import { textNodes } from "../shared/rich-text.ts";
+import { numberParagraphs, paragraphsOf } from "./references.ts";
+
+/** What makes a number a part of a sentence: "第五条所述", "（二）、（三）项". */
+const GOES_ON = /^(所|规定|约定|的|第|至|到|和|及|或|与|中|之|项|款|、|（|\()/;
+/** Such as in "3 个工作日内". */
+const MEASURE = /^(个|天|年|月|日|元|万|亿|千|百|人|名|位|次|份|台|件|套|张|米|小时|分钟|周|倍|[%％‰℃a-z])/i;
+
+/** How much of the text is the number that Word writes before it, with the space behind it. */
+export function ownNumberIn(text: string, number: string): number {
+  if (number === "-") return /^([-*][ \t\u3000]|[•·●▪■◆])[ \t\u3000]*/.exec(text)?.[0].length ?? 0;
+  if (!number || !text.startsWith(number)) return 0;
+  const [space = "", rest = ""] = /^([ \t\u3000]*)([\s\S]*)$/.exec(text.slice(number.length))!.slice(1);
+  const isNumber =
+    rest === "" ||
+    (/[.．]$/.test(number) && !/^\d/.test(space + rest)) ||
+    (/[、,，:：]$/.test(number) && !/^第/.test(rest)) ||
+    (/[)）]$|^第.+\D$/.test(number) && (space !== "" || !GOES_ON.test(rest))) ||
+    (space !== "" && !MEASURE.test(rest));
+  return isNumber ? number.length + space.length : 0;
+}
+
+/** Called before the changes. What it returns is called after them. */
+export function watchNumbers(document: WordDocument) {
+  const old = paragraphsOf(document);
+  const before = numberParagraphs(document, old);
+
+  /** The numbers of new paragraphs behind a block, as if nothing else had changed. */
+  function numbersBehind(anchor: Element | undefined, added: readonly Element[]): Map<Element, string> {
+    const own = anchor ? paragraphsIn(anchor) : [];
+    const place = old.findLastIndex((paragraph) => own.includes(paragraph)) + 1;
+    return numberParagraphs(document, old.toSpliced(place, 0, ...added.flatMap(paragraphsIn)));
+  }
+
+  /** `added` are the new blocks behind each old one. Returns the numbers that were left out of the written paragraphs. */
+  return (written: ReadonlySet<Element>, added: ReadonlyMap<Element | undefined, readonly Element[]>): string[] => {
+    const after = numberParagraphs(document, paragraphsOf(document));
+    const alone = [...added].map(([anchor, blocks]) => numbersBehind(anchor, blocks));
+    return [...written].flatMap((paragraph) => {
+      if (!after.has(paragraph)) return [];
+      const text = textNodes(paragraph, "w")
+        .map((node) => node.textContent)
+        .join("");
+      const numbers = [before, after, ...alone].map((list) => list.get(paragraph) ?? "");
+      const length = Math.max(...numbers.map((number) => ownNumberIn(text, number)));
+      if (length === 0) return [];
+      cutStart(paragraph, length);
+      return [text.slice(0, length).trim()];
+    });
+  };
+}
+
+const paragraphsIn = (block: Element) => (isElement(block, "w:p") ? [block] : descendants(block, "w:p"));
+
+function cutStart(paragraph: Element, length: number): void {
+  let rest = length;
+  for (const node of textNodes(paragraph, "w")) {
+    const text = node.textContent ?? "";
+    node.textContent = text.slice(rest);
+    rest = Math.max(0, rest - text.length);
+  }
+}
