@@ -22,8 +22,8 @@ interface Pair {
   own: string;
 }
 
-/** Of more, only the lines that stay the same are kept as they are. */
-const MOST_CHANGES = 5000;
+/** Neighbouring lines with more are written as the model has them. */
+const MOST_CHANGES = 2000;
 const OPENING = /^[\p{Ps}\p{Pi}]$/u;
 /** The halves that are compared as others. */
 const HALVES = ["“”", "‘’", "（）", "［］", "｛｝"];
@@ -60,9 +60,21 @@ async function changeOwnText(text: string, plainBefore: string, said: string, wa
   // Only a part of a sign may fit, such as one dot of "…".
   if (!pairs || plainText(join(pairs)) !== plainText(said))
     throw new Error(`Could not find the exact text in ${path}. The old text must match exactly.`);
-  const { diffChars, diffLines } = await import("diff");
-  const changes = diffChars(said, wanted, { maxEditLength: MOST_CHANGES }) ?? diffLines(said, wanted);
+  const changes = await findChanges(said, wanted);
   return { oldText: join(pairs), newText: join(closeAlike(pairs, repeatChanges(pairs, changes))) };
+}
+
+/** Sign by sign, which would take seconds for many changes. So these are first looked for line by line. */
+async function findChanges(said: string, wanted: string): Promise<Change[]> {
+  const { diffChars, diffLines } = await import("diff");
+  const compare = (before: string, after: string) => diffChars(before, after, { maxEditLength: MOST_CHANGES });
+  const lines = () =>
+    diffLines(said, wanted).flatMap((change, index, all) => {
+      const next = all[index + 1];
+      if (change.removed && next?.added) return compare(change.value, next.value) ?? [change, next];
+      return change.added && all[index - 1]?.removed ? [] : change;
+    });
+  return compare(said, wanted) ?? lines();
 }
 
 const join = (pairs: readonly Pair[]): string => pairs.map(({ own }) => own).join("");
