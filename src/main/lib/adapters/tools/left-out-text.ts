@@ -14,9 +14,10 @@ const IN_COMMENT = new RegExp(
 
 const OTHER_TEXT =
   "(?:其余|其他|其它|剩余|剩下|余下|以下|以上|后续|之前|之后|前面|后面|中间|此处|这里|原有|原来|现有|已有)";
-const STAYS = "(?:不变|不动|[未无][修变更]?[改动]|省略|从略|照旧|原样|同上|同前|[同见]原文|相同|一致)";
+const STAYS =
+  "(?:不变|不动|[未无][修变更]?[改动]|省略|从略|照旧|原样|同上|同前|[同见]原文|[与和同跟][原上前之以].*(?:相同|一致))";
 const TELLING = new RegExp(
-  String.raw`${STAYS}|^略$|${OTHER_TEXT}的?(?:所有|全部)?(?:内容|部分|代码|条款|章节|段落|正文|文字|函数|方法|逻辑|数据)|\b(?:existing|rest|remaining|remainder|remains?|unchanged|unmodified|omitted|same as|other \w+)\b`,
+  String.raw`${STAYS}$|省略|^略$|${OTHER_TEXT}的?(?:所有|全部)?(?:内容|部分|代码|条款|章节|段落|正文|文字|函数|方法|逻辑|数据)|\b(?:existing|rest|remaining|remainder|unchanged|unmodified|omitted|same as|other (?:code|methods?|functions?|imports?|sections?))\b`,
   "i",
 );
 /** Enough also if there are dots on one side only, as after many sentences. */
