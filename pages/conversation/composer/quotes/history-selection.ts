@@ -1,5 +1,6 @@
 // Reads the text that is selected in the conversation, and its position, so that a click on the quote can show it there
 // again.
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import type { QuotedSelection, QuoteRole } from "../../../rules/selection-quotes.ts";
 import { textOffsetWithin } from "../../turns/text-offsets.ts";
 
@@ -42,7 +43,7 @@ export function readHistorySelection(root: Element): HistorySelection | null {
   if (!place || !touches(place, root.getBoundingClientRect())) return null;
 
   const extracted = extractSelectionText(range, root, MAX_QUOTED_CHARACTERS);
-  const text = extracted?.text.replace(/[^\S\n]*\n[^\S\n]*/g, "\n").trim();
+  const text = extracted && trimMessage(extracted.text);
   if (!extracted || !text) return null;
   const isOneMessage = first === last;
   const sourceLabel = isOneMessage ? SOURCE_LABELS[role]! : SEVERAL_MESSAGES;
