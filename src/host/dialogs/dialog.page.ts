@@ -96,6 +96,9 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
         if (key === "Enter")
           finish(view.choose === "files" ? { choose: [], typed: path.value } : { enter: path.value });
       };
+      name.onkeydown = ({ key, isComposing }) => {
+        if (key === "Enter" && !isComposing) finish(choose());
+      };
       dialog.append(path, list);
       if (view.choose === "save") dialog.append(name);
       dialog.append(
