@@ -17,6 +17,16 @@ test.each<[string, string, object]>([
   ],
   ["an end of three points", "---\nname: PDF\n...\n# Body\n---\n", { name: "PDF" }],
   ["quotes around a value", block(`name: "PDF 工具'`, `version: '1.2.0'`), { name: "PDF 工具", version: "1.2.0" }],
+  [
+    "quotes in a value",
+    block(`name: "月报"和"周报"`, 'description: 用户说 "做表"'),
+    { name: `"月报"和"周报"`, description: '用户说 "做表"' },
+  ],
+  [
+    "quotes within quotes",
+    block(`name: 'it''s'`, String.raw`description: "for \"decks\""`),
+    { name: "it's", description: 'for "decks"' },
+  ],
   ["a name of quotes only", block(`name: ""`), { name: "pdf" }],
   ["folded lines", block("description: >", "  one", "  two"), { name: "pdf", description: "one two" }],
   ["kept lines", block("description: |", "  one", "  two"), { name: "pdf", description: "one\ntwo" }],

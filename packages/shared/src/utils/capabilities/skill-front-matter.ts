@@ -40,10 +40,17 @@ function readFields(block: string): Map<Field, string> {
     if (!field) continue;
     const value = rest!.trim();
     const startsBlock = value === "|" || value === "|-" || value === ">";
-    values.set(field, startsBlock ? "" : value.replace(/^["']/, "").replace(/["']$/, ""));
+    values.set(field, startsBlock ? "" : unquote(value));
     open = { field, joint: value === ">" ? " " : "\n" };
   }
   return values;
+}
+
+/** Removes the quotes around a whole value. Those around a part of it belong to the text. */
+function unquote(value: string): string {
+  const [, inDouble, inSingle, inMixed] =
+    /^(?:"((?:[^"\\]|\\.)*)"|'((?:[^']|'')*)'|["']([^"']*)["']?)$/.exec(value) ?? [];
+  return inDouble?.replace(/\\(["\\])/g, "$1") ?? inSingle?.replaceAll("''", "'") ?? inMixed ?? value;
 }
 
 function continueValue(value: string, text: string, joint: string): string {
