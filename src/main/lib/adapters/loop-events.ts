@@ -297,10 +297,8 @@ export class LoopEvents {
     if (event.result && !event.aborted) {
       // Stores the summary now. Otherwise it would only be stored with the next message.
       recorder.checkpoint();
-      const { summary, estimatedTokensAfter } = event.result;
-      const isEstimated = event.reason === "manual" && estimatedTokensAfter !== undefined;
-      const estimate = isEstimated ? { compactionEstimatedTokensAfter: estimatedTokensAfter } : {};
-      push(this.#system({ subtype: "compact_boundary", summary, ...estimate }));
+      const { summary, estimatedTokensAfter: compactionEstimatedTokensAfter } = event.result;
+      push(this.#system({ subtype: "compact_boundary", summary, compactionEstimatedTokensAfter }));
     } else if (event.aborted) {
       // Nothing has failed: the run was stopped, or the conversation is so short that a summary makes no room.
       const isStopped = this.#options.state.ending !== undefined || this.#options.state.turn.isCutOff === true;
