@@ -1,10 +1,12 @@
 // Tries again after a failed reply, in this session or a new one.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { composeMessage, readMessage } from "../../rules/message-parts.ts";
+import { automationsAtom } from "../../state/automations.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
 import { agentStreamErrorsAtom, runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
@@ -73,6 +75,13 @@ const movingOn = new Map<string, Promise<void>>();
 export const retryInNewSession = (store: Store, sessionId: string): Promise<void> =>
   shareWork(movingOn, sessionId, () => moveOn(store, sessionId));
 
+/** The history doesn't say for which times a scheduled task has made up in its session. */
+function tellMissedTimes(store: Store, sessionId: string): string {
+  const runs = store.get(automationsAtom).flatMap(({ runHistory }) => runHistory);
+  const times = runs.find((run) => run.sessionId === sessionId)?.missedTimes;
+  return times ? `它补的是原定 ${times.map(minuteText).join("、")} 的，日期按原定的时间算。` : "";
+}
+
 async function moveOn(store: Store, sessionId: string): Promise<void> {
   const origin = readySession(store.get, sessionId);
   if (!origin) return;
@@ -80,7 +89,7 @@ async function moveOn(store: Store, sessionId: string): Promise<void> {
   try {
     const session = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
     store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
-    const text = `请读取 &session:${sessionId} 的历史，然后从那项工作停下的地方继续。`;
+    const text = `请读取 &session:${sessionId} 的历史，然后从那项工作停下的地方继续。${tellMissedTimes(store, sessionId)}`;
     const outcome = await startRun(
       store,
       { ...origin, sessionId: session.id, record: session, isInterrupted: false },
