@@ -70,7 +70,7 @@ describe("the block of a quote", () => {
   it("becomes a chip again, files first, and leads to its place in the history", () => {
     const note: QuotedSelection = { text: "n", filePath: "草稿页", sourceType: "scratch-pad", capturedAt: 0 };
     const file: QuotedSelection = { text: "x", filePath: '/a/"b" & c.md', capturedAt: 0 };
-    const message = `${buildQuotedBlock(rebuilt)}前${buildQuotedBlock(file)}后\n${buildQuotedBlock(note)}`;
+    const message = `${buildQuotedBlock(rebuilt)} 前${buildQuotedBlock(file)}后\n${buildQuotedBlock(note)}`;
     expect(extractQuotedBlocks(message)).toEqual({
       quotes: [
         { path: '/a/"b" & c.md', filename: '"b" & c.md', sourceType: "file" },

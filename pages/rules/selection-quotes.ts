@@ -164,9 +164,11 @@ const CONTEXT_BLOCK = /<quoted_context[^>]*>[\s\S]*?<\/quoted_context>(?:\r?\n)*
 export function extractQuotedBlocks(message: string): { quotes: QuotedBlockChip[]; text: string } {
   const files = message.match(FILE_BLOCK) ?? [];
   const contexts = message.match(CONTEXT_BLOCK) ?? [];
+  const text = trimMessage(message.replace(FILE_BLOCK, "").replace(CONTEXT_BLOCK, ""));
   return {
     quotes: [...files.flatMap(readFileBlock), ...contexts.map(readContextBlock)],
-    text: trimMessage(message.replace(FILE_BLOCK, "").replace(CONTEXT_BLOCK, "")),
+    // A quote within the text has a blank after it.
+    text: contexts.length > 0 ? text.replace(/^ /, "") : text,
   };
 }
 
