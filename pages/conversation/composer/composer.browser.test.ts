@@ -302,8 +302,8 @@ it("keeps the attachments of an unsent message when the page is reloaded, until 
 
 it.each([false, true])("sends and copies pasted text unchanged (formatted: %s)", async (richTextRenderingEnabled) => {
   await open({ richTextRenderingEnabled });
-  const text =
-    "看 __init__.py 和 报价_2026.xlsx，*重点* [a](b)\n\n\n    if a < b:\n\treturn C:\\资料 # https://a.cn/x_y";
+  const indent = richTextRenderingEnabled ? "" : "    ";
+  const text = `${indent}看 __init__.py 和 报价_2026.xlsx，*重点* [a](b)\n\n\n    if a < b:\n\treturn C:\\资料 # https://a.cn/x_y`;
   await paste(page, { text });
   expect(await take("copy")).toBe(text);
   await press("ArrowRight", "Enter");

@@ -108,7 +108,8 @@ export function handleCopy({ state, schema }: Editor, event: ClipboardEvent, isF
   copied.append(selection.getRangeAt(0).cloneContents());
   // The editor adds these elements to empty lines, so that the caret can be there.
   for (const filler of copied.querySelectorAll(".ProseMirror-separator, .ProseMirror-trailingBreak")) filler.remove();
-  const text = htmlToMarkdown(copied.innerHTML, TYPED) || selection.toString();
+  const [indent] = isFormatted ? [""] : /^[ \t]*/.exec(copied.textContent)!;
+  const text = indent + htmlToMarkdown(copied.innerHTML, TYPED) || selection.toString();
   event.preventDefault();
   event.clipboardData.setData("text/plain", text);
   event.clipboardData.setData("text/html", "");
