@@ -1,5 +1,6 @@
 // Offers to quote text that is selected in a preview, including the shadow root of the code viewer.
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { useSetAtom } from "jotai";
 import { type RefObject, useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -63,7 +64,7 @@ function useSelectedText(body: RefObject<HTMLElement | null>, sessionId: string)
     };
     const evaluate = () => {
       const selection = findSelection(container);
-      const text = selection?.toString().trim();
+      const text = selection && trimMessage(selection.toString());
       if (!selection || !text) return setOffer(null);
       const box = boxOf(selection.getRangeAt(0));
       if (!box) return;
