@@ -25,12 +25,12 @@ export function parseSkillFrontmatter(skillFile: string, slug: string, enabled: 
 
 function readFields(block: string): Map<Field, string> {
   const values = new Map<Field, string>();
-  /** The field that indented lines belong to, and what joins them. */
-  let open: { field: Field; joint: " " | "\n" } | undefined;
+  /** The field that indented lines belong to, and what joins them. `isBlock` if its whole value stands in such lines. */
+  let open: { field: Field; joint: " " | "\n"; isBlock: boolean } | undefined;
 
   for (const line of block.split("\n")) {
-    // A line of blanks continues a value, an empty one ends it.
-    if (/^\s/.test(line)) {
+    // A line of blanks continues a value, an empty one only that of a block.
+    if (/^\s/.test(line) || (line === "" && open?.isBlock)) {
       if (open) values.set(open.field, continueValue(values.get(open.field)!, line.trim(), open.joint));
       continue;
     }
@@ -39,9 +39,9 @@ function readFields(block: string): Map<Field, string> {
     const field = FIELDS.find((known) => known === key?.trim());
     if (!field) continue;
     const value = rest!.trim();
-    const startsBlock = value === "|" || value === "|-" || value === ">";
-    values.set(field, startsBlock ? "" : unquote(value));
-    open = { field, joint: value === ">" ? " " : "\n" };
+    const isBlock = /^[|>][+-]?$/.test(value);
+    values.set(field, isBlock ? "" : unquote(value));
+    open = { field, joint: isBlock && value.startsWith(">") ? " " : "\n", isBlock };
   }
   return values;
 }
@@ -55,5 +55,6 @@ function unquote(value: string): string {
 
 function continueValue(value: string, text: string, joint: string): string {
   if (value === "") return text;
-  return text === "" ? `${value}\n` : value + joint + text;
+  if (text === "") return `${value}\n`;
+  return joint === " " && value.endsWith("\n") ? value + text : value + joint + text;
 }
