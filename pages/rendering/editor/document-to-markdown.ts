@@ -239,10 +239,13 @@ const writeText: Handle = (...text) => escapeLikeDrive(defaultHandlers.text(...t
 const writePlainPaths: Handle = (node: Tree.Text, ...place) =>
   writeText({ ...node, value: keepPaths(node.value) }, ...place);
 
-/** Mail addresses and "www." aren't links in this program. They aren't escaped, so that they are links in others. */
+/**
+ * Addresses aren't escaped, so that they are links: those with "https:" when the text is read again, mail addresses and
+ * "www." in other programs.
+ */
 const gfm = gfmToMarkdown({ tablePipeAlign: false }).extensions!.map((extension) => ({
   ...extension,
-  unsafe: extension.unsafe?.filter(({ character }) => character !== "@" && character !== "."),
+  unsafe: extension.unsafe?.filter(({ character }) => !"@.:".includes(character)),
 }));
 
 const OPTIONS: Options = {

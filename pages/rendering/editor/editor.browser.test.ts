@@ -136,6 +136,7 @@ open`;
     ["$$\na\n$$ b", "$$\na\n$$\n\nb"],
     ["甲\n乙\nc\nd", "甲乙 c d"],
     ["A\\:\\$20", "A:$20"],
+    ["https\\://a.example/b_c", "https://a.example/b_c"],
   ])("writes %j as %j", async (markdown, written) => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(written);
   });
