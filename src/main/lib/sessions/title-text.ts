@@ -72,12 +72,28 @@ export function sanitizeGeneratedTitle(answer: unknown): string | null {
     .split(/\n{3,}/)
     .map((part) => part.trim())
     .filter(Boolean);
-  const title = (firstFilledLine(paragraphs.length > 1 ? paragraphs.at(-1)! : text) ?? "")
-    .replace(/^["'“”‘’「《]+/, "")
-    .replace(/["'“”‘’」》]+$/, "")
-    .trim();
+  const line = firstFilledLine(paragraphs.length > 1 ? paragraphs.at(-1)! : text) ?? "";
+  const title = withoutQuotes(line.replace(/^#+\s+/, "").replaceAll("**", ""));
   if (REASONING_OPENERS.test(title)) return null;
   return cutTitle(title);
+}
+
+const QUOTES = [/"/g, /'/g, /[“”]/g, /[‘’]/g, /[「」]/g, /[《》]/g];
+
+/** Removes the marks around the whole title, and a single one at an end. Those in "《论语》笔记" belong to it. */
+function withoutQuotes(title: string): string {
+  let text = title.trim();
+  for (let before = ""; before !== text; ) {
+    before = text;
+    for (const quotes of QUOTES) {
+      const [first, second, third] = [...text.matchAll(quotes)].map(({ index }) => index);
+      const end = text.length - 1;
+      const isAround = first === 0 && second === end && third === undefined;
+      const isSingle = (first === 0 || first === end) && second === undefined;
+      if (isAround || isSingle) text = text.replace(quotes, "").trim();
+    }
+  }
+  return text;
 }
 
 const WORDS = new Intl.Segmenter("zh", { granularity: "word" });

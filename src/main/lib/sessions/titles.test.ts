@@ -12,6 +12,8 @@ beforeEach(() => {
 test.each([
   ["“季度报告”", "季度报告"],
   ["《季度报告》", "季度报告"],
+  ["“《论语》笔记", "《论语》笔记"],
+  ["**《论语》与《孟子》**", "《论语》与《孟子》"],
   ["Some thoughts\n\n\n\n季度报告\n(short)", "季度报告"],
   ["The user wants a title", null],
   ["Let’s see", null],
