@@ -119,7 +119,7 @@ function boxOf({ width, transform }: TextPiece, frame: Frame): Rule | undefined 
 
 /** Lines that touch one another, in both directions. The smallest come first, since a page may have a frame, too. */
 function findFrames(rules: readonly Rule[]): Frame[] {
-  const levels = joinRules(rules.filter((rule) => !isUpright(rule)));
+  const levels = joinLevels(rules);
   const uprights = joinUprights(rules);
   let frames: Frame[] = [];
   if (levels.length + uprights.length > MOST_RULES) return frames;
@@ -152,6 +152,8 @@ function findFrames(rules: readonly Rule[]): Frame[] {
 }
 
 const isUpright = (rule: Rule) => rule.top - rule.bottom > rule.right - rule.left;
+
+export const joinLevels = (rules: readonly Rule[]) => joinRules(rules.filter((rule) => !isUpright(rule)));
 
 export const joinUprights = (rules: readonly Rule[]) => joinRules(rules.filter(isUpright).map(turn)).map(turn);
 

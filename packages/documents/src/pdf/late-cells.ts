@@ -31,7 +31,20 @@ function placeByRules(lines: readonly Line[]): Line[] {
     if (lowest < (line.floor ?? Number.NEGATIVE_INFINITY)) late.add(line);
     lowest = Math.min(lowest, line.y);
   }
-  const rows = Map.groupBy(lines, ({ floor }) => floor);
+  const early = Map.groupBy(
+    lines.filter((line) => !late.has(line)),
+    ({ floor }) => floor,
+  );
+  // An address above the table's head also stands above the line below that, but beside none of its texts.
+  const apart = new Set(
+    toTexts(lines.filter((line) => late.has(line)))
+      .filter((text) => !early.get(text[0]!.floor)?.some((line) => isWithin(line, text)))
+      .flat(),
+  );
+  const rows = Map.groupBy(
+    lines.filter((line) => !apart.has(line)),
+    ({ floor }) => floor,
+  );
   for (const [floor, row] of rows) {
     const count = row.filter((line) => late.has(line)).length;
     const cells = count > 0 && count < row.length ? toCells(row) : [];
@@ -40,10 +53,27 @@ function placeByRules(lines: readonly Line[]): Line[] {
     else rows.delete(floor);
   }
   return lines.flatMap((line) => {
-    const row = rows.get(line.floor);
+    const row = apart.has(line) ? undefined : rows.get(line.floor);
     return row ? row.splice(0) : [line];
   });
 }
+
+/** Puts the lines that follow one another closely together. */
+function toTexts(lines: readonly Line[]): Line[][] {
+  const texts: Line[][] = [];
+  for (const line of lines) {
+    const last = texts.at(-1);
+    if (last && isBelow(line, last.at(-1)!)) last.push(line);
+    else texts.push([line]);
+  }
+  return texts;
+}
+
+/** Whether a line stands at the height of a text that may be higher. */
+const isWithin = ({ y }: Line, text: readonly Line[]) => {
+  const space = text[0]!.size * SAME_ROW;
+  return y < text[0]!.y + space && y > text.at(-1)!.y - space;
+};
 
 function toCells(row: readonly Line[]): Line[][] {
   const cells: Line[][] = [];
@@ -209,7 +239,8 @@ function arrangeBy(heightOf: (lines: readonly Line[]) => number, late: readonly 
   for (let end = 1; end <= late.length; end++) {
     for (let start = end - 1; start >= Math.max(end - MOST_LINES, 0); start--) {
       const first = late[start]!;
-      if (start < end - 1 && (isAmount(first.text) || !isBelow(late[start + 1]!, first))) break;
+      const next = late[start + 1];
+      if (start < end - 1 && ((isAmount(first.text) && isFigure(next!.text)) || !isBelow(next!, first))) break;
       const lines = late.slice(start, end);
       const height = heightOf(lines);
       const row = rows.find(({ y, cells }) => isNear(y, height, first) && hasSpace(cells, first, right));

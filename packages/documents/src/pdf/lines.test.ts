@@ -455,3 +455,49 @@ test("a name right beside a code is a cell of its own, and what follows the same
   show(["E001", "E002", "E003"], "\t");
   show(["mpg3", "mpg3", "mpg3"], " ");
 });
+
+test.each([
+  ["at the top", 0],
+  ["in the middle", 6],
+])("words below a price belong to it, and its row goes on %s", (_, drop) => {
+  const row = (y: number, [name, price, amount]: [string, string, string]) => [
+    ...[piece(name, 0, y + drop), piece(price, 110, y), piece("每件含税", 100, y + 12), piece(amount, 200, y + drop)],
+  ];
+  const page = [...row(0, ["水管", "8.0", "16.0"]), ...row(40, ["龙头", "3.5", "70.0"])];
+  expect(layOutPage(page)).toBe("水管\t8.0 每件含税\t16.0\n龙头\t3.5 每件含税\t70.0");
+});
+
+test.each([
+  ["below", 12],
+  ["above", -12],
+])("in a CV, the line %s a company isn't a part of its name", (_, drop) => {
+  const names = ["云图科技", "星河软件", "小鹿网络"];
+  const jobs = names.map((name, at) => {
+    const lines = [
+      [piece(name, 0, at * 40), piece("2019.07 - 2022", 250, at * 40)],
+      [piece("工程师", 0, at * 40 + drop)],
+    ];
+    return drop < 0 ? lines.reverse().flat() : lines.flat();
+  });
+  const text = names.map((name) => {
+    const lines = [`${name}\t2019.07 - 2022`, "工程师"];
+    return (drop < 0 ? lines.reverse() : lines).join("\n");
+  });
+  expect(layOutPage(jobs.flat())).toBe(text.join("\n"));
+});
+
+test("the last sum keeps its own name, also where a line is drawn below the others and one has no amount", () => {
+  const row = (y: number, name: string, amount: string) => [piece(name, 0, y), piece(amount, 150, y)];
+  const page = [...row(0, "小计", "90"), ...row(13, "税", "10"), piece("已付", 0, 29), ...row(42, "应付", "100")];
+  expect(layOutPage(page)).toBe("小计\t90\n税\t10\n已付\n应付\t100");
+});
+
+test("an address that is written last isn't a part of the head of the table below it", () => {
+  const rules = [30, 60].map((y) => ({ left: -5, right: 400, top: 798 - y, bottom: 798 - y }));
+  const table = [
+    ...[piece("品名", 0, 25), piece("数量", 100, 25), piece("金额", 200, 25)],
+    ...[piece("水管", 0, 45), piece("2", 100, 45), piece("16", 200, 45)],
+  ];
+  const late = [piece("云图科技", 0, -40), piece("文三路", 0, -28), piece("十二月到期", 190, -28)];
+  expect(layOutPage([...table, ...late], rules)).toBe("品名\t数量\t金额\n水管\t2\t16\n云图科技\n文三路\t\t十二月到期");
+});

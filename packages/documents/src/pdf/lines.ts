@@ -1,7 +1,7 @@
 // Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
 // with a tab between their cells, also where a cell has several lines or none.
 
-import { type FramedCell, findTables, joinUprights, type Rule } from "./cells.ts";
+import { type FramedCell, findTables, joinLevels, joinUprights, type Rule } from "./cells.ts";
 import { toReadable } from "./characters.ts";
 import {
   findColumns,
@@ -54,6 +54,7 @@ const FURTHEST_START = 15;
 const LIST_MARK = /^([(（]?[\p{L}\p{N}]{1,3}[.)）、．]|\d{1,2}(\.\d{1,2})+\.?|[o•·●○■□◆▪➢–\ue000-\uf8ff-])$/u;
 /** Such as "E001" or "A-100". */
 const CODE = /^[\w-]*\d$/;
+const YEAR = /\b(19|20)\d\d\b/;
 /** Only maps and drawings have more lines. */
 const MOST_FLOORS = 20_000;
 
@@ -71,8 +72,8 @@ export function layOutPage(
     rules,
     tags,
   );
-  const floors = rules.length > MOST_FLOORS ? [] : rules;
-  const uprights = joinUprights(floors);
+  const few = rules.length > MOST_FLOORS ? [] : rules;
+  const [floors, uprights] = [joinLevels(few), joinUprights(few)];
   const shown = texts.flatMap((text, index) => [
     layOutTexts(text, floors, uprights),
     ...showFramed(tables[index] ?? []),
@@ -215,14 +216,25 @@ function addFloor(line: Line, rules: readonly Rule[]): Line {
 
 function joinLines(lines: readonly Line[]): Block[] {
   const blocks: Block[] = [];
-  for (const line of lines) {
+  for (const [index, line] of lines.entries()) {
     const last = blocks.at(-1)?.at(-1);
-    // Words below an amount begin another row.
-    const isRow = last && isFigure(last.text) && !isFigure(line.text) && line.left < last.left;
+    // Words below an amount begin another row, unless its own goes on beside them.
+    const isBelowAmount = last && isFigure(last.text) && !isFigure(line.text) && line.left < last.left;
+    const isRow = isBelowAmount && !isGoingOn(lines, index, last);
     if (last && !isRow && isNextLine(line, last)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
   return blocks;
+}
+
+/** Whether the text after the words below an amount stands further up again, on the amount's right. */
+function isGoingOn(lines: readonly Line[], words: number, amount: Line): boolean {
+  let end = words + 1;
+  while (lines[end] && isNextLine(lines[end]!, lines[end - 1]!)) end++;
+  const next = lines[end];
+  if (!next || next.left < amount.right) return false;
+  const [height, space] = [middleOf(next), next.size * 0.5];
+  return height > middleOf(lines[end - 1]!) + space && height < middleOf(amount) + space;
 }
 
 function isNextLine(line: Line, above: Line): boolean {
@@ -306,8 +318,13 @@ function joinNames(all: readonly Block[][]): Block[][] {
 function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: Block; count: number } | undefined {
   const row = rows[at]!;
   const [line] = rows[at + step]?.[0] ?? [];
-  const [cell, ...others] = row.filter((block) => line && isMet(line, block[0]!));
-  if (row.length === 1 || !line || !cell || others.length > 0) return undefined;
+  const [cell, another] = row.filter((block) => line && isMet(line, block[0]!));
+  if (row.length === 1 || !line || !cell || another) return undefined;
+  // In a CV, a date stands beside the company, and the texts above and below that are no long name.
+  const others = row.filter((block) => block !== cell).flat();
+  const isDated = others.some(({ text }) => YEAR.test(text));
+  const hasAmount = others.some(({ text, left }) => left > line.left && isFigure(text) && !YEAR.test(text));
+  if (!hasAmount && (step > 0 || isDated)) return undefined;
   const nameIn = (index: number) => rows[index]?.find((block) => isMet(line, block[0]!)) ?? rows[index]?.[0];
   const gapBelow = (index: number) =>
     (nameIn(index)?.at(-1)?.y ?? Number.POSITIVE_INFINITY) - (nameIn(index + 1)?.[0]?.y ?? Number.NEGATIVE_INFINITY);
@@ -330,7 +347,14 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
   const gapOfRows = (upper: number) =>
     Math.min(...(rows[upper] ?? []).map((block) => block.at(-1)!.y)) -
     Math.max(...(rows[upper + 1] ?? []).map(([first]) => first!.y));
-  const around = Math.min(gapOfRows(Math.min(at, end) - 1), gapOfRows(Math.max(at, end)));
+  const first = Math.min(at, end);
+  // A line may be drawn above the last row, and take space.
+  const isLast = hasAmount && rows[at + 1]?.length !== row.length;
+  const around = Math.min(
+    gapOfRows(isLast ? first - 2 : first - 1),
+    gapOfRows(first - 1),
+    gapOfRows(Math.max(at, end)),
+  );
   // Letters of another font may stand higher than the rest of their row, and so nearer to the title above.
   const raised = step < 0 ? cell[0]!.y - Math.min(...row.map(([first]) => first!.y)) : 0;
   const isNearer = around >= gap(at, step) + raised + SAME_PLACE;
