@@ -6,6 +6,7 @@ import type {
   SessionReferenceResult,
 } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import { personText } from "@velmora/shared/utils/person-text.ts";
 import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
 import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
@@ -174,12 +175,14 @@ export function findSnippet(text: string, query: string): Pick<Match, "snippet" 
   const at = text.toLowerCase().indexOf(query);
   if (at < 0) return undefined;
 
-  const start = Math.max(0, at - SNIPPET_MARGIN);
-  const end = Math.min(text.length, at + query.length + SNIPPET_MARGIN);
-  const lead = start > 0 ? "..." : "";
+  const matchEnd = at + query.length;
+  const before = tailOf(text.slice(0, at), SNIPPET_MARGIN);
+  const after = headOf(text.slice(matchEnd), SNIPPET_MARGIN);
+  const lead = before.length < at ? "..." : "";
+  const end = matchEnd + after.length < text.length ? "..." : "";
   return {
-    snippet: `${lead}${text.slice(start, end)}${end < text.length ? "..." : ""}`,
-    matchStart: lead.length + at - start,
+    snippet: lead + before + text.slice(at, matchEnd) + after + end,
+    matchStart: lead.length + before.length,
   };
 }
 
