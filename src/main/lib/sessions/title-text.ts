@@ -38,13 +38,17 @@ export function isTrivialTitleMessage(message: string): boolean {
   return words === "" || (words.length <= MAX_TRIVIAL_LENGTH && TRIVIAL_WORDS.test(words));
 }
 
-/** The signs of Markdown in front of a line. "2026年" and "3.5折" are no numbers of a list. */
-const LINE_MARKS = /^(?:[#>*-]\s*|\d+[.)](?!\d)\s*)+/;
+/** The signs of Markdown in front of a line. "2026年", "3.5折" and "*.xlsx" begin with none. */
+const LINE_MARKS = /^(?:(?:>|[#*-]+(?=\s)|\d+[.)](?!\d))\s*)+/;
 
 /** Makes a title from the message itself. */
 export function createFallbackTitle(message: string): string | null {
   const text = stripAttachedFiles(message);
-  const title = (firstFilledLine(text) ?? text).replace(LINE_MARKS, "").replace(/\s+/g, " ").trim();
+  const title = (firstFilledLine(text) ?? text)
+    .replace(LINE_MARKS, "")
+    .replaceAll("**", "")
+    .replace(/\s+/g, " ")
+    .trim();
   return cutTitle(title);
 }
 
