@@ -61,7 +61,7 @@ export function RequestCard(props: RequestCardProps) {
           </Tooltip>
         </div>
       </header>
-      <div className="min-h-0 overflow-y-auto px-4 pb-1">{children}</div>
+      <div className="min-h-0 overflow-y-auto break-words px-4 pb-1">{children}</div>
       <footer className="flex min-h-12 items-center justify-between gap-3 px-4 py-2 text-ink-soft text-xs">
         {hint}
         <div className="flex shrink-0 gap-2">{actions}</div>
