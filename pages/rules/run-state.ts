@@ -50,6 +50,8 @@ export interface RunState {
   compactInFlight?: boolean;
   contextCompaction?: ContextCompactionStatus;
   retrying?: RetryStatus;
+  /** The run waits until the disk or share with this path answers. */
+  awaitedFolder?: string;
 }
 
 export const IDLE_RUN: RunState = Object.freeze({ running: false });
@@ -166,6 +168,8 @@ export function reduceRunState(state: RunState, event: SessionStreamEvent, now: 
       };
     case "compact_complete":
       return finishCompaction(state, event);
+    case "folder_awaited":
+      return { ...state, awaitedFolder: event.path };
     default:
       return reduceRetry(state, event, now);
   }

@@ -45,6 +45,7 @@ export type SessionStreamEvent =
       estimatedTokensAfter?: number;
     }
   | RetryEvent
+  | { type: "folder_awaited"; path?: string }
   | { type: "permission_request"; request: PermissionRequest }
   | { type: "permission_resolved"; requestId: string }
   | { type: "ask_user_request"; request: AskUserRequest }
@@ -97,6 +98,7 @@ function eventsOfVelmoraEvent(event: VelmoraEvent): SessionStreamEvent[] {
     case "enter_plan_mode":
     case "permission_mode_changed":
     case "model_resolved":
+    case "folder_awaited":
       return [event];
     case "plan_mode_changed":
       // An agent may also plan on its own account, and can still change everything then. "enter_plan_mode" tells when it

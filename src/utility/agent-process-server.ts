@@ -203,6 +203,10 @@ export class AgentProcessServer {
         }
       },
       freshOfficialApiKey: () => core.ask("agent.capability.official_credential", undefined),
+      awaitFolder: async (path, signal) =>
+        // The core knows how long to wait.
+        (await core.ask("agent.capability.awaitFolder", { path }, { timeoutMs: Number.POSITIVE_INFINITY, signal }))
+          .isThere,
       saidMessages: (limit) => core.ask("agent.capability.saidMessages", { limit }),
       onCodexOAuthCredentialsRefreshed: async (credentials) => {
         await core.ask("agent.capability.codex_oauth_refreshed", { credentials });

@@ -2,8 +2,8 @@
 import { statfs } from "node:fs/promises";
 import { connectToParent } from "../host/utility/parent.ts";
 
-/** They also come from a disk that answers. */
-const REFUSALS = ["EACCES", "EPERM"];
+/** They also come from a disk that answers. Some shares don't know how much room they have. */
+const REFUSALS = ["EACCES", "EPERM", "ENOSYS"];
 
 const core = connectToParent(async (disk) => {
   // Unlike other looks, this one is never answered from memory.

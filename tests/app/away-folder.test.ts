@@ -33,6 +33,11 @@ test("a share that doesn't answer holds no other work, loses nothing, and is use
   await lin.openWorkspace(share);
   await ask("共享里的工作", { text: "第一个回答" });
   await lin.message("assistant", "第一个回答").waitFor();
+  // Its disks have fallen asleep, and need longer than any window waits.
+  setTimeout(silence(share)!, 8000);
+  await ask("醒醒", { text: "醒来后的回答" });
+  await app.page.getByText(`正在等共享文件夹或磁盘响应：${share}`).waitFor();
+  await lin.message("assistant", "醒来后的回答").waitFor();
   await lin.openWorkspace(local);
   await ask("本机的工作", { text: "第二个回答" });
   await lin.message("assistant", "第二个回答").waitFor();
@@ -49,7 +54,7 @@ test("a share that doesn't answer holds no other work, loses nothing, and is use
     { name: "bash", args: { command } },
   ];
   await ask("再来", { tools }, { text: "第三个回答 result.txt" });
-  await lin.message("assistant", "第三个回答").waitFor();
+  await lin.message("assistant", "第三个回答").waitFor({ timeout: 90_000 });
   const told = await app.service.toldToModel();
   expect(told).toContain(`<unreachable_attachment>${file}</unreachable_attachment>`);
   expect(told).toContain(`暂时连不上这个文件夹：${file}`);

@@ -28,13 +28,20 @@ interface RunPlaceholderProps {
 
 /** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
 export function RunPlaceholder({ sessionId, hasAnswer, goesOn, askedAt }: RunPlaceholderProps) {
-  const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
+  const { isRunning, isQuiet, startedAt, model, retrying, awaitedFolder } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const isOffered = useAtomValue(modelChannelsAtom).some(({ models }) => models.some(({ id }) => id === model));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const hasSpoken = hasAnswer || (!isRunning && live.some(hasVisibleContent));
   if (isQuiet || (!isRunning && !retrying)) return null;
-  const notice = retrying && <RetryRecoveryNotice retrying={retrying} />;
+  const notice =
+    isRunning && awaitedFolder ? (
+      <p role="status" className="select-text break-words text-ink-soft text-sm leading-6">
+        正在等共享文件夹或磁盘响应：{awaitedFolder}
+      </p>
+    ) : (
+      retrying && <RetryRecoveryNotice retrying={retrying} />
+    );
   if (hasSpoken) return notice && <MessageContent>{notice}</MessageContent>;
   const content = (
     <MessageContent>

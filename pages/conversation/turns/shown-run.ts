@@ -20,6 +20,7 @@ export const shownRunAtomFamily = sessionFamily((sessionId) =>
         waitsSince: run?.waitsSince,
         model: run?.model,
         retrying: run?.retrying,
+        awaitedFolder: run?.awaitedFolder,
         isCompacting,
         contextCompaction,
         /** True during a compaction, which has its own progress display. */

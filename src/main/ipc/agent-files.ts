@@ -13,6 +13,7 @@ import { writePreviewText } from "../lib/previews/preview-text.ts";
 import { attachToSession, detachFromSession } from "../lib/sessions/attached-to-session.ts";
 import { saveFilesToAgentSession, saveFilesToWorkspaceFiles } from "../lib/sessions/dropped-files.ts";
 import { openFileOrFolderDialog } from "../lib/sessions/file-pickers.ts";
+import { awaitDisks } from "../lib/storage/away-disks.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 export function agentFileHandlers({ host, services }: IpcContext) {
@@ -39,8 +40,10 @@ export function agentFileHandlers({ host, services }: IpcContext) {
       watcher.releaseFolder(directoryPath);
       return paths;
     },
-    "agent:attach-file": (_from, { sessionId, filePath }) =>
-      attachToSession(sessions, sessionId, "attachedFiles", filePath),
+    async "agent:attach-file"(_from, { sessionId, filePath }) {
+      await awaitDisks([filePath]);
+      return attachToSession(sessions, sessionId, "attachedFiles", filePath);
+    },
     "agent:detach-file": (_from, { sessionId, filePath }) =>
       detachFromSession(sessions, sessionId, "attachedFiles", filePath),
 
@@ -74,7 +77,10 @@ export function agentFileHandlers({ host, services }: IpcContext) {
 
     "agent:read-attached-file": async (_from, path, sessionId, workspaceSlug) =>
       (await files.readAttached(path, { sessionId, workspaceSlug })).toString("base64"),
-    "agent:check-paths-type": (_from, paths) => classifyPaths(paths),
+    async "agent:check-paths-type"(_from, paths, isChosen) {
+      if (isChosen) await awaitDisks(paths);
+      return classifyPaths(paths);
+    },
     "agent:search-workspace-files": (_from, rootPath, query, limit = 20, additionalPaths, sessionPaths) =>
       searchWorkspaceFiles({ rootPath, query, limit, additionalPaths, sessionPaths }),
     "agent:write-clipboard-preview": (_from, filename, content) => writePreviewText(filename, content),

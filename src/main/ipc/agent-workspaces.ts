@@ -4,6 +4,7 @@ import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
 import { createWorkspaceWithSession } from "../lib/orchestrator/create-workspace.ts";
 import { deleteWorkspaceWithSessions } from "../lib/orchestrator/delete-workspace.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
+import { awaitDisks } from "../lib/storage/away-disks.ts";
 import * as lifecycle from "../lib/workspace-setup/workspace-lifecycle.ts";
 import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
 import * as autoMemory from "../lib/workspaces/auto-memory.ts";
@@ -65,8 +66,10 @@ export function agentWorkspaceHandlers({ services }: IpcContext) {
       watcher.releaseFolder(directoryPath);
       return paths;
     },
-    "agent:attach-workspace-file": (_from, { workspaceSlug, filePath }) =>
-      attachedPaths.attachWorkspaceFile(workspaceSlug, resolveAttachableFile(filePath)),
+    async "agent:attach-workspace-file"(_from, { workspaceSlug, filePath }) {
+      await awaitDisks([filePath]);
+      return attachedPaths.attachWorkspaceFile(workspaceSlug, resolveAttachableFile(filePath));
+    },
     "agent:detach-workspace-file": (_from, { workspaceSlug, filePath }) =>
       attachedPaths.detachWorkspaceFile(workspaceSlug, filePath),
     "agent:get-workspace-directories": (_from, slug) => attachedPaths.getWorkspaceAttachedDirectories(slug),

@@ -59,6 +59,8 @@ export interface CoreRequests {
   "agent.capability.customTool": (call: { toolName: string; toolCallId: string; input: unknown }) => ToolResult;
   "agent.capability.official_credential": () => string;
   "agent.capability.saidMessages": (request: { limit: number }) => SaidMessage[];
+  /** Answered when the path's disk answers, or has been silent for long. */
+  "agent.capability.awaitFolder": (request: { path: string }) => { isThere: boolean };
   "agent.capability.codex_oauth_refreshed": (change: { credentials: unknown }) => Accepted;
   "agent.capability.xai_oauth_refreshed": (change: { credentials: unknown }) => Accepted;
 }

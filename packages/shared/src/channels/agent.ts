@@ -388,8 +388,11 @@ export const AGENT_REQUESTS = {
     request("agent:rename-attached-file").as<(filePath: string, newName: string, access?: FileAccess) => Nothing>(3),
   moveAttachedFile:
     request("agent:move-attached-file").as<(filePath: string, targetDir: string, access?: FileAccess) => Nothing>(3),
-  /** Returns which paths are folders and which are files. Paths that don't exist are left out. */
-  checkPathsType: request("agent:check-paths-type").as<(paths: string[]) => PathTypes>(1),
+  /**
+   * Returns which paths are folders and which are files. Paths that don't exist are left out. With `isChosen`, the person
+   * has chosen them, and a slow disk gets the time that it needs.
+   */
+  checkPathsType: request("agent:check-paths-type").as<(paths: string[], isChosen?: boolean) => PathTypes>(2),
   /** Returns the content in base64. The file may have up to 20 MiB. */
   readAttachedFile:
     request("agent:read-attached-file").as<(filePath: string, sessionId?: string, workspaceSlug?: string) => string>(3),

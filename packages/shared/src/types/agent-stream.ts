@@ -117,6 +117,8 @@ export type VelmoraEvent =
   | { type: "model_resolved"; model: string }
   | { type: "context_window"; contextWindow: number }
   | ({ type: "retry" } & RetryUpdate)
+  /** The run waits until the disk or share with this path answers. Without a path, it goes on. */
+  | { type: "folder_awaited"; path?: string }
   | { type: "permission_request"; request: PermissionRequest }
   | { type: "permission_resolved"; requestId: string; behavior: PermissionBehavior }
   | { type: "ask_user_request"; request: AskUserRequest }

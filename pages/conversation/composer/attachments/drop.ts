@@ -13,6 +13,7 @@ import { getComposerInput } from "../composer-input.ts";
 import type { FileToMention } from "../input/input-handle.ts";
 import { addAttachmentFiles } from "./pending-attachments.ts";
 import { attachPath } from "./session-attachments.ts";
+import { tellIfSlow } from "./tell-if-slow.ts";
 
 export async function takeDrop(store: Store, sessionId: string, data: DataTransfer): Promise<void> {
   // The browser removes the dropped data as soon as this function awaits anything.
@@ -75,7 +76,7 @@ async function findPaths(files: readonly File[]): Promise<Map<File, string>> {
 async function sortPaths(paths: string[]): Promise<{ directories: string[] }> {
   if (paths.length === 0) return { directories: [] };
   try {
-    return await pageBridge.checkPathsType(paths);
+    return await tellIfSlow(paths[0], pageBridge.checkPathsType(paths, true));
   } catch (error) {
     console.error("[AgentView] 路径检测失败，回退处理:", error);
     return { directories: [] };

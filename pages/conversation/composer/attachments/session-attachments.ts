@@ -9,6 +9,7 @@ import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { draftSessionIdsAtom, workspacesAtom } from "../../../state/sessions.ts";
 import { sessionFoldersAtomFamily } from "../../folders.ts";
+import { tellIfSlow } from "./tell-if-slow.ts";
 
 export type PathKind = "file" | "folder";
 
@@ -34,7 +35,7 @@ export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
 /** Rejects with the core's error. */
 export async function attachPath(store: Store, sessionId: string, path: string, kind: PathKind): Promise<void> {
   if (kind === "folder") await pageBridge.attachDirectory({ sessionId, directoryPath: path });
-  else await pageBridge.attachFile({ sessionId, filePath: path });
+  else await tellIfSlow(path, pageBridge.attachFile({ sessionId, filePath: path }));
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
   // A session with attachments counts as used.
   store.set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));

@@ -11,6 +11,7 @@ import { sessionPathAtom } from "../../../state/sessions.ts";
 import { sessionFoldersAtomFamily, workspaceFilesPathsAtom } from "../../folders.ts";
 import { sessionAtomFamily } from "../../session.ts";
 import { attachPath, copyToWorkspace, detachPath, type PathKind, uploadToSession } from "./session-attachments.ts";
+import { tellIfSlow } from "./tell-if-slow.ts";
 import { attachToWorkspace, detachFromWorkspace } from "./workspace-attachments.ts";
 import { saveDropToWorkspace } from "./workspace-drop.ts";
 
@@ -67,10 +68,11 @@ export function useSessionAttachments(sessionId = "") {
 
   async function drop(data: DataTransfer, scope: Scope): Promise<void> {
     if (scope === "project") return workspace && saveDropToWorkspace(store, workspace.slug, data);
-    const paths =
+    const dropped =
       readFileDragData(data)?.map(({ path }) => path) ??
       Array.from(data.files, (file) => pageBridge.getPathForFile(file));
-    const { directories, files } = await pageBridge.checkPathsType(uniqueNonEmptyStrings(await Promise.all(paths)));
+    const paths = uniqueNonEmptyStrings(await Promise.all(dropped));
+    const { directories, files } = await tellIfSlow(paths[0], pageBridge.checkPathsType(paths, true));
     for (const path of directories) await attach(path, "folder", scope);
     for (const path of files) await attach(path, "file", scope);
   }

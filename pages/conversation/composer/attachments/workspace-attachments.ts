@@ -5,6 +5,7 @@ import { setMapKey } from "../../../state/collections.ts";
 import { workspaceAttachedDirsAtom, workspaceAttachedFilesAtom } from "../../../state/composer.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import type { PathKind } from "./session-attachments.ts";
+import { tellIfSlow } from "./tell-if-slow.ts";
 
 type WorkspaceKey = Pick<AgentWorkspace, "id" | "slug">;
 
@@ -18,7 +19,7 @@ export async function attachToWorkspace(
   const paths =
     kind === "folder"
       ? await pageBridge.attachWorkspaceDirectory({ workspaceSlug: workspace.slug, directoryPath: path })
-      : await pageBridge.attachWorkspaceFile({ workspaceSlug: workspace.slug, filePath: path });
+      : await tellIfSlow(path, pageBridge.attachWorkspaceFile({ workspaceSlug: workspace.slug, filePath: path }));
   showPaths(store, workspace, kind, paths);
 }
 

@@ -49,7 +49,7 @@ export function createLoopAdditions(context: LoopAdditionsContext): LoopAddition
     extensionFactories: [
       screenshotExtension,
       unknownToolExtension,
-      awayFilesExtension(cwd),
+      awayFilesExtension(cwd, query.awaitFolder),
       ...(policy ? [contentCompactionExtension(roots)] : []),
       ...(scope ? [scope.createExtension()] : []),
     ],

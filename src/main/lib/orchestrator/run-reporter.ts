@@ -103,6 +103,11 @@ export class RunReporter {
     if (target?.alive()) target.send("agent:title-updated", { sessionId, title });
   }
 
+  /** Shows that the run waits for this folder. Without one, it goes on. */
+  awaitsFolder(path?: string): void {
+    this.#needs.events.tell(this.#input.sessionId, { type: "folder_awaited", path });
+  }
+
   /** Shows the error to the user. `ended` must still be called. */
   failed(error: string, runGeneration?: number): void {
     this.#needs.services.recordUsage("run.error", { error, runGeneration }, this.#input.sessionId);

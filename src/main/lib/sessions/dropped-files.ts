@@ -12,6 +12,7 @@ import type {
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { estimateBytes, MAX_FILE_BYTES } from "../files/attachments.ts";
 import { noteOwnChange } from "../files/changed-files.ts";
+import { awaitDisks } from "../storage/away-disks.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
@@ -48,6 +49,7 @@ export async function saveFilesToWorkspaceFiles({
   if (!workspace) throw new Error(`指定的 Agent 项目不存在或已删除: ${workspaceSlug}`);
   const { projectRootPath } = workspace;
   if (projectRootPath) {
+    await awaitDisks([projectRootPath]);
     const status = await getLocalProjectRootStatus(projectRootPath);
     if (status !== "available") throw createLocalProjectRootUnavailableError(projectRootPath, status);
   }

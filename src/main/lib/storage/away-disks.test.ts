@@ -21,7 +21,9 @@ let folder: string;
 let share: string;
 /** Ends the present look at the share. */
 let answer: (isThere: boolean) => void;
-const look = vi.fn((_disk: string, _limitMs: number) => new Promise<boolean>((resolve) => (answer = resolve)));
+const look = vi.fn(
+  (_disk: string, _limitMs: number, _onSilent?: () => void) => new Promise<boolean>((resolve) => (answer = resolve)),
+);
 
 beforeEach(() => {
   for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
@@ -77,4 +79,20 @@ test("while a share is away, each look there fails at once, however it is made, 
   expect(disks.isAway(file)).toBe(false);
   await vi.waitFor(() => expect(there.mock.calls).toEqual([[true, false]]));
   expect([disks.isAway(file), existsSync(file), await readdir(share)]).toEqual([false, true, ["a.txt"]]);
+});
+
+test("what a window asks for gives up a silent share early, but work waits on until it answers", async () => {
+  const disks = createAwayDisks(look, () => (path) => path === share);
+  const asked = disks.ask([share]);
+  const [, , fallSilent] = look.mock.lastCall!;
+  fallSilent!();
+  await asked;
+  await disks.ask([share]);
+  expect(disks.isAway(share)).toBe(true);
+
+  const work = disks.whileSilent(join(share, "a.txt"));
+  expect(disks.whileSilent(folder)).toBeUndefined();
+  answer(true);
+  await work;
+  expect([disks.isAway(share), disks.whileSilent(share)]).toEqual([false, undefined]);
 });

@@ -10,8 +10,13 @@ import { lookAtDisk } from "./look-at-disk.ts";
 import { findOtherDisk, type IsOtherDisk, recognizeOtherDisks } from "./other-disks.ts";
 import { refuseLooks } from "./refused-looks.ts";
 
-/** A slow share, or a disk that sleeps, needs some time. */
-const LIMIT_MS = 3000;
+/**
+ * So long a disk may be silent until work that needs it fails. A share whose disks sleep, or whose network connects
+ * again, needs some seconds. Looks there are refused much earlier (`SILENT_MS`).
+ */
+const PATIENCE_MS = 30_000;
+/** How soon a disk is looked at again that has refused after a silence: it may have been connected just then. */
+const PAUSE_MS = 1000;
 /** How long it takes at most until a disk that is away is looked at again. */
 const LONGEST_ROUND_MS = 20_000;
 /** Who asks about a disk that has refused waits so long at most for another answer: it may just have been connected. */
@@ -27,6 +32,11 @@ export interface AwayDisks {
   ask(paths: readonly string[]): Promise<void>;
   /** Whether looks at the path fail, since its disk doesn't answer. */
   isAway(path: string): boolean;
+  /**
+   * If the path's disk has only just fallen silent, ends when it answers or has been silent for long. Undefined if there
+   * is nothing to wait for.
+   */
+  whileSilent(path: string): Promise<void> | undefined;
   /** Called when a disk answers for the first time, or again. `holds` tells which paths lie there. */
   onThere(listener: (holds: (path: string) => boolean) => void): () => void;
 }
@@ -37,6 +47,7 @@ export function createAwayDisks(
 ): AwayDisks {
   /** With a function that hastens the next look, and waits for it. */
   const away = new Map<string, () => Promise<void> | undefined>();
+  const silences = new Map<string, Promise<void>>();
   const there = new Set<string>();
   const looks = new Map<string, Promise<void>>();
   const events = new Emitter<{ there: (holds: (path: string) => boolean) => void }>();
@@ -66,11 +77,30 @@ export function createAwayDisks(
   }
 
   async function check(disk: string): Promise<void> {
-    if (await look(disk, LIMIT_MS)) return noteThere(disk);
+    const silent = Promise.withResolvers<"silent">();
+    const end = performance.now() + PATIENCE_MS;
+    const answer = look(disk, PATIENCE_MS, () => silent.resolve("silent"));
+    const first = await Promise.race([answer, silent.promise]);
+    if (first === true) return noteThere(disk);
     console.warn("[文件夹] 暂时连不上:", disk);
     there.delete(disk);
     if (away.size === 0) allowLooks = refuseLooks((path) => (isAway(path) ? new DiskAwayError(path) : undefined));
-    void waitFor(disk);
+    away.set(disk, () => undefined);
+    if (first === "silent") {
+      const silence = endSilence(disk, answer, end);
+      silences.set(disk, silence);
+      void silence.then(() => silences.delete(disk));
+    } else void waitFor(disk);
+  }
+
+  async function endSilence(disk: string, answer: Promise<boolean>, end: number): Promise<void> {
+    let isThere = await answer;
+    while (!isThere && performance.now() + PAUSE_MS < end) {
+      await pause(PAUSE_MS, undefined, { ref: false });
+      isThere = await look(disk, end - performance.now());
+    }
+    if (isThere) noteBack(disk);
+    else void waitFor(disk);
   }
 
   async function waitFor(disk: string): Promise<void> {
@@ -90,6 +120,10 @@ export function createAwayDisks(
       });
       await Promise.race([hastened, over]);
     }
+    noteBack(disk);
+  }
+
+  function noteBack(disk: string): void {
     away.delete(disk);
     if (away.size === 0) allowLooks();
     console.log("[文件夹] 又能连上了:", disk);
@@ -108,6 +142,7 @@ export function createAwayDisks(
       );
     },
     isAway,
+    whileSilent: (path) => (silences.size > 0 ? silences.get(findDisk(path) ?? "") : undefined),
     onThere: (listener) => events.on("there", listener),
   };
 }
@@ -126,6 +161,19 @@ export const awayDisks = createAwayDisks();
 export async function requireDisk(path: string): Promise<void> {
   await awayDisks.ask([path]);
   if (awayDisks.isAway(path)) throw new DiskAwayError(path);
+}
+
+/**
+ * For work that somebody has asked for: before the paths are looked at, also waits for disks that only need some seconds.
+ * `onWait` gets a path as long as it is waited for.
+ */
+export async function awaitDisks(paths: readonly string[], onWait?: (path: string | undefined) => void): Promise<void> {
+  await awayDisks.ask(paths);
+  const silent = paths.find((path) => awayDisks.whileSilent(path));
+  if (!silent) return;
+  onWait?.(silent);
+  await Promise.all(paths.map(awayDisks.whileSilent));
+  onWait?.(undefined);
 }
 
 /** Whether this error of a look means that there is nothing. With all others, it may still be there. */

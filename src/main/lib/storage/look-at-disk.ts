@@ -5,6 +5,8 @@ import type { Child } from "../../../host/host.ts";
 import { utility } from "../../../host/utility/utility.ts";
 
 const ENTRY = fileURLToPath(new URL("../../../utility/disk-process.ts", import.meta.url));
+/** Who doesn't work, but only shows something, waits no longer for an answer. */
+const SILENT_MS = 3000;
 /** A process that isn't needed any more ends after this time. */
 const IDLE_MS = 60_000;
 
@@ -18,8 +20,11 @@ interface DiskProcess {
 
 const processes = new Map<string, DiskProcess>();
 
-/** Whether the disk answers in this time, and without an error. Wait for the answer before the next question. */
-export async function lookAtDisk(disk: string, limitMs: number): Promise<boolean> {
+/**
+ * Whether the disk answers in this time, and without an error. Wait for the answer before the next question. `onSilent` is
+ * called if it takes longer than usual.
+ */
+export async function lookAtDisk(disk: string, limitMs: number, onSilent?: () => void): Promise<boolean> {
   const last = processes.get(disk);
   // A hanging look may outlive the order to end its process. Another process would hang as well.
   if (last?.isGivenUp) await last.ended;
@@ -34,8 +39,9 @@ export async function lookAtDisk(disk: string, limitMs: number): Promise<boolean
   const answer = nextMessage(child);
   child.post(disk);
   // If the core itself was held meanwhile, the answer may be here, but not heard yet.
-  const late = pause(limitMs, undefined, { ref: false }).then(() => setImmediate());
-  const isThere = await Promise.race([answer, ended, late]);
+  const late = (ms: number) => pause(ms, undefined, { ref: false }).then(() => setImmediate());
+  if (onSilent) void late(SILENT_MS).then(onSilent);
+  const isThere = await Promise.race([answer, ended, late(limitMs)]);
   if (isThere === undefined) giveUp();
   else current.idle = setTimeout(giveUp, IDLE_MS).unref();
   return isThere === true;

@@ -7,7 +7,7 @@ test("the disk of the working folder is asked while the model still writes, sinc
   const ask = vi.spyOn(awayDisks, "ask").mockResolvedValue();
   onTestFinished(() => ask.mockRestore());
   const on = vi.fn();
-  awayFilesExtension("/work")({ on } as never);
+  awayFilesExtension("/work", undefined)({ on } as never);
   const [, begin] = on.mock.calls.find(([name]) => name === "message_start")!;
   begin({ message: { role: "assistant" } as AgentMessage });
   expect(ask).toHaveBeenCalledWith(["/work"]);

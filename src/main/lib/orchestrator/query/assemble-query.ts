@@ -13,6 +13,7 @@ import { getSetting, getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
 import { awayDisks } from "../../storage/away-disks.ts";
 import { getAgentWorkspacePath, getSdkConfigDir, getSdkSessionsDir } from "../../storage/config-paths.ts";
+import { awaitFolders } from "../run-stages/await-folders.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
 import { isCompactCommand } from "./message-text.ts";
@@ -48,6 +49,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   // Started first and awaited last, because it may take seconds.
   const memoryTurn = startMemoryTurn(order, needs);
   const facts = await collectFacts(order, needs);
+  await awaitFolders([facts.cwd, ...facts.directories], order);
   const tools = await collectTools(order, facts, needs);
   const contextualMessage = [
     tools.builtin.workflowAvailable &&

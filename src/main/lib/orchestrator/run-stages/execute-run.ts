@@ -18,6 +18,7 @@ import type { ActiveRuns } from "../active-runs.ts";
 import { type AssembledQuery, assembleQuery } from "../query/assemble-query.ts";
 import { isRemembered } from "../query/query-prompts.ts";
 import { ensurePlanFolder } from "../query/working-folder.ts";
+import { awaitFolders } from "./await-folders.ts";
 import { RunEnding } from "./ending.ts";
 import { type FollowContext, followQuery, publishMessage, type QueryResult } from "./follow-query.ts";
 import { holdWhenEnding } from "./held-tools.ts";
@@ -119,6 +120,10 @@ async function follow(
     ...createQueryReports(order, needs, runs),
     ...holdWhenEnding({ canUseTool, customTools: assembled.query.customTools }, [stop, order.pause]),
     isUnattended: isUnattended(order.input.triggeredBy),
+    async awaitFolder(path) {
+      await awaitFolders([path], order);
+      return !awayDisks.isAway(path);
+    },
   };
   const ask = (changes: Partial<AgentQuery> = {}) => {
     const beginsPaused = order.pause.aborted && { beginsPaused: true };

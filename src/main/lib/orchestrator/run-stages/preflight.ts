@@ -7,6 +7,7 @@ import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transc
 import { awayDisks } from "../../storage/away-disks.ts";
 import { getLocalProjectRootStatus } from "../../workspaces/project-root-status.ts";
 import { getAgentWorkspace } from "../../workspaces/workspace-index.ts";
+import { awaitFolders } from "./await-folders.ts";
 import type { RunCredential } from "./credential.ts";
 import type { CheckedRun, MessageRequest } from "./order.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
@@ -30,7 +31,7 @@ export async function checkBeforeRun(
   session: AgentSessionMeta,
   { inputs, models }: RunServices,
   credential: RunCredential,
-  { stop, pause }: Pick<MessageRequest, "stop" | "pause">,
+  { stop, pause, reporter }: Pick<MessageRequest, "stop" | "pause" | "reporter">,
 ): Promise<CheckedRun> {
   const refuseIf = (problem: TypedError | null | undefined | false | "") => {
     if (problem) throw new PreflightError(problem);
@@ -41,7 +42,7 @@ export async function checkBeforeRun(
   refuseIf(workspaceId && !workspace && preflightErrors.workspaceNotFound(workspaceId));
   const root = workspace?.projectRootPath;
   const folders = [root, session.activeWorktree?.path].filter((path) => path !== undefined);
-  await unlessStopped(stop, awayDisks.ask(folders));
+  await awaitFolders(folders, { stop, pause, reporter });
   const away = folders.find(awayDisks.isAway);
   refuseIf(away && preflightErrors.folderAway(away));
   if (root) {
