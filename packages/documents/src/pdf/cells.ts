@@ -2,6 +2,7 @@
 // distances are, and cells with the same upper side are a row.
 import type { TextPiece } from "./lines.ts";
 import { isFigure, middleOf } from "./span.ts";
+import { partNames } from "./sums.ts";
 import { boxAround, findTagged, type TaggedTable } from "./tagged.ts";
 
 /** A line or an area on the page, which grows upwards. */
@@ -39,14 +40,15 @@ export function findTables(
   const places = new Map(pieces.map((piece, index) => [piece, index]));
   const tables: { first: number; frame: Rule; rows: FramedCell[][] }[] = [];
   for (const frame of frames) {
-    const cells: FramedCell[] = [];
+    const found: FramedCell[] = [];
     for (const piece of pieces) {
       const box = free.has(piece) && boxOf(piece, frame);
       if (!box) continue;
-      const cell = cells.find((other) => isSame(other.box.left, box.left) && isSame(other.box.top, box.top));
+      const cell = found.find((other) => isSame(other.box.left, box.left) && isSame(other.box.top, box.top));
       if (cell) cell.pieces.push(piece);
-      else cells.push({ box, pieces: [piece] });
+      else found.push({ box, pieces: [piece] });
     }
+    const cells = partNames(found, frame);
     const isTable = cells.some(({ box }) =>
       cells.some((other) => isSame(other.box.top, box.top) && !isSame(other.box.left, box.left)),
     );

@@ -501,3 +501,25 @@ test("an address that is written last isn't a part of the head of the table belo
   const late = [piece("云图科技", 0, -40), piece("文三路", 0, -28), piece("十二月到期", 190, -28)];
   expect(layOutPage([...table, ...late], rules)).toBe("品名\t数量\t金额\n水管\t2\t16\n云图科技\n文三路\t\t十二月到期");
 });
+
+test.each([
+  ["without a frame", false],
+  ["within the frame around all", true],
+])("the names of sums stand beside their amounts, also %s", (_, isFramed) => {
+  const box = (left: number, top: number, right: number, bottom: number) => [
+    ...[top, bottom].map((y) => ({ left, right, top: 815 - y, bottom: 815 - y })),
+    ...[left, right].map((x) => ({ left: x, right: x, top: 815 - top, bottom: 815 - bottom })),
+  ];
+  const grid = [0, 20].flatMap((y) => [0, 100, 200].flatMap((x) => box(x - 5, y, x + 95, y + 20)));
+  const sums = [40, 60, 80].flatMap((y) => box(195, y, 295, y + 20));
+  const goods = [
+    ["品名", "数量", "金额"],
+    ["水管", "2", "16"],
+  ];
+  const names = ["小计", "运费", "应付"].map((name, at) => piece(name, 150, 40 + at * 20));
+  const amounts = ["16", "5", "21"].map((amount, at) => piece(amount, 200, 40 + at * 20));
+  const page = [...rowsOf(goods), ...names.flatMap((name, at) => [name, amounts[at]!])];
+  expect(layOutPage(page, [...grid, ...sums, ...(isFramed ? box(-5, 0, 295, 100) : [])])).toBe(
+    "品名\t数量\t金额\n水管\t2\t16\n小计\t\t16\n运费\t\t5\n应付\t\t21",
+  );
+});
