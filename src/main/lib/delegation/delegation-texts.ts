@@ -1,6 +1,7 @@
 // The texts that pass between an agent and its children, checked and cut to length. Lengths count UTF-16 code units.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { items, paragraphs } from "../prompts/sections/markdown.ts";
 import { findLastAnswer } from "../run/last-answer.ts";
@@ -10,7 +11,7 @@ export const DELEGATION_GOAL_CHAR_LIMIT = 1000;
 const TITLE_LENGTH = 80;
 
 export function normalizeTitle(title: string | undefined, fallback: string): string {
-  return (title?.trim() || fallback).slice(0, TITLE_LENGTH);
+  return headOf(title?.trim() || fallback, TITLE_LENGTH);
 }
 
 export function assertThinkingLevel(value: unknown): ReasoningLevel | undefined {

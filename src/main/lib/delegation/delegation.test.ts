@@ -37,6 +37,7 @@ test("a repeated call gets the first result, a failed one is tried again", () =>
 test("texts are cut to length and checked", () => {
   expect(truncateText("x".repeat(1001), 1000)).toBe(`${"x".repeat(1000)}\n\n[内容过长，已截断 1 字符]`);
   expect([normalizeTitle(" ", "b".repeat(90)), normalizeTitle(" a ", "b")]).toEqual(["b".repeat(80), "a"]);
+  expect(normalizeTitle(`${"b".repeat(79)}😀`, "")).toBe("b".repeat(79));
   expect(() => assertNonBlank(" ", "task")).toThrow("task 不能为空");
   expect([assertThinkingLevel(undefined), assertThinkingLevel("high")]).toEqual([undefined, "high"]);
   expect(() => assertThinkingLevel("huge")).toThrow("无效的子会话思考强度: huge");
