@@ -66,6 +66,12 @@ export function parseMarkdown(text: string): Root {
     .use(remarkCjkFriendly)
     .use(remarkPlainSigns);
   const content = parser.parse(text);
+  // "2026. 3. 9" is a date, and no list that begins with its 2026th point.
+  const date = content.children.find((node) => node.type === "list" && (node.start ?? 0) >= 1000);
+  if (date) {
+    const dot = text.indexOf(".", date.position!.start.offset);
+    return parseMarkdown(`${text.slice(0, dot)}\\${text.slice(dot)}`);
+  }
   putBackSigns(content);
   return content;
 }
