@@ -11,6 +11,7 @@ import { TextMenu } from "../../ui/text-menu.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { lastSegment, splitLineSuffix } from "../markdown/file-paths.ts";
 import { useBasePaths } from "./base-paths.tsx";
+import { CHIP, CHIP_ICON, CHIP_TEXT } from "./chip-styles.ts";
 import { FileIcon } from "./file-icon.tsx";
 import { FileName } from "./file-name.tsx";
 import { useFileResolution } from "./file-resolution.ts";
@@ -60,16 +61,15 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
           data-missing={isMissing || undefined}
           onClick={open}
           onPointerEnter={resolve}
-          // The name comes first, so that the chip is aligned with the text by the name's baseline.
           className={classNames(
-            "mx-0.5 inline-flex max-w-60 select-text flex-row-reverse items-center gap-1 rounded-[5px] border border-line",
-            "bg-raised px-1.5 align-baseline text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
+            CHIP,
+            "select-text border border-line bg-raised text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
             isMissing && "border-dashed text-ink-soft",
             className,
           )}
         >
-          <FileName folder={shownFolder(path, folders, workspaces)} name={name + suffix} />
-          <FileIcon name={name} size={12} />
+          <FileIcon name={name} size={12} className={CHIP_ICON} />
+          <FileName folder={shownFolder(path, folders, workspaces)} name={name + suffix} className={CHIP_TEXT} />
         </button>
       </TextMenu>
     </Tooltip>

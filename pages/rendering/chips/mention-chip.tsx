@@ -16,6 +16,7 @@ import { sessionsByIdAtom } from "../../state/sessions.ts";
 import { skillNamesAtom } from "../../state/skill-names.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { isImagePath } from "../markdown/file-paths.ts";
+import { CHIP, CHIP_ICON, CHIP_TEXT } from "./chip-styles.ts";
 import { FileLinkChip } from "./file-link-chip.tsx";
 
 interface ChipLook {
@@ -44,15 +45,14 @@ export function ChipFace({ icon: Icon, tint, text, title }: ChipFaceProps) {
   return (
     <span
       title={title}
-      // The text comes first, so that the chip is aligned with the line by the text's baseline.
       className={classNames(
-        "mx-0.5 inline-flex max-w-60 flex-row-reverse items-center gap-1 rounded-[5px] px-1.5 align-baseline text-[0.87em]",
+        CHIP,
         "bg-[color-mix(in_srgb,var(--tint)_12%,var(--raised))] text-(--tint) leading-[1.6]",
         tint,
       )}
     >
-      <span className="truncate">{text}</span>
-      {Icon && <Icon aria-hidden className="size-3 shrink-0" />}
+      {Icon && <Icon aria-hidden className={classNames("size-3", CHIP_ICON)} />}
+      <span className={classNames("truncate", CHIP_TEXT)}>{text}</span>
     </span>
   );
 }

@@ -29,7 +29,7 @@ const wordsOf = (html: string) =>
     .replaceAll("&gt;", ">");
 const links = (html: string) => Array.from(html.matchAll(/<a [^>]*title="([^"]*)"/g), ([, target]) => target);
 const chips = (html: string) =>
-  Array.from(html.matchAll(/<button[^>]*>(.*?)<span aria-hidden/g), ([, name]) => wordsOf(name!));
+  Array.from(html.matchAll(/<button[^>]*>(.*?)<\/button>/g), ([, name]) => wordsOf(name!));
 
 it.each([
   ["a single tilde doesn't strike out text", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],

@@ -191,6 +191,17 @@ it("opens the files that a message mentions, including one that is written later
   await eventually(previewed).toMatch(/run\.sh$/);
 });
 
+it("copies a sentence that names a file as one line", async () => {
+  await tryText("见 `plan.ts:12`，再改。");
+  const sentence = page.locator("p", { hasText: "再改" });
+  await sentence.getByRole("button").waitFor();
+  const copied = await sentence.evaluate((element) => {
+    getSelection()!.selectAllChildren(element);
+    return String(getSelection());
+  });
+  expect(copied).toBe("见 plan.ts:12，再改。");
+});
+
 it("opens a tool's row with the keyboard, and its file without opening the row", async () => {
   await open("section=run");
   const row = page.getByRole("button", { name: "写入 plan.ts" });
