@@ -39,7 +39,10 @@ export function useFileResolution(
 
   const resolve = useCallback(() => {
     const version = store.get(workspaceFilesVersionAtom);
-    if (asking.current === key || recall(key, version) !== undefined) return;
+    // Another chip of the same file may have asked since this one was rendered.
+    const found = recall(key, version);
+    if (found !== undefined) return setKnown({ key, path: found });
+    if (asking.current === key) return;
     asking.current = key;
     const [sessionId, candidateBasePaths] = [store.get(currentAgentSessionIdAtom) ?? undefined, [...basePaths]];
     pageBridge
