@@ -21,8 +21,10 @@ describe("what a run's events change", () => {
     const estimated: SessionStreamEvent = { type: "compact_complete", status: "success", estimatedTokensAfter: 30_000 };
     expect(reduce({ ...running, inputTokens: 500 }, result(900))).toMatchObject({ inputTokens: 500, costUsd: 2 });
     expect(reduce(running, result(900)).inputTokens).toBe(900);
-    expect(reduce(running, estimated, result(0))).toMatchObject({ inputTokens: 30_000, contextUsageIsEstimated: true });
-    expect(reduce(running, estimated, result(42_000)).inputTokens).toBe(42_000);
+    expect(reduce(running, estimated, result(900))).toMatchObject({
+      inputTokens: 30_000,
+      contextUsageIsEstimated: true,
+    });
   });
 
   it("shows a failed compaction until the next one, but any other outcome only until the run goes on", () => {

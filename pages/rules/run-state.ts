@@ -191,15 +191,17 @@ function sameFields(a: RunState, b: RunState): boolean {
   return (Object.keys(b) as (keyof RunState)[]).every((field) => a[field] === b[field]);
 }
 
-/** The result's counts are those of the whole run, so they are used only if the counts of the last turn are missing. */
+/**
+ * The result's counts are those of the whole run, so they are used only if the counts of the last turn are missing. After
+ * a compaction, its estimate is newer than they are.
+ */
 function completeRun(state: RunState, usage: EventOf<"complete">["usage"]): RunState {
   const { retrying: _over, ...next } = state;
   if (usage?.costUsd !== undefined) next.costUsd = usage.costUsd;
   if (usage?.contextWindow) next.contextWindow = Math.max(state.contextWindow ?? 0, usage.contextWindow);
 
-  const isEstimated = state.contextUsageIsEstimated === true;
-  const needsCounts = !state.inputTokens || state.inputTokens < 0 || isEstimated;
-  if (needsCounts && usage?.inputTokens !== undefined && (usage.inputTokens > 0 || !isEstimated)) {
+  const needsCounts = !state.inputTokens || state.inputTokens < 0;
+  if (needsCounts && usage?.inputTokens !== undefined) {
     next.inputTokens = usage.inputTokens;
     next.outputTokens = usage.outputTokens;
     next.cacheReadTokens = usage.cacheReadTokens;
