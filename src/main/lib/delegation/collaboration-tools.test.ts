@@ -90,7 +90,7 @@ describe("starting", () => {
       completedCount: 1,
       unfinishedCount: 1,
       delegations: [
-        { status: "completed", resultSummary: "答案", error: null, thinkingLevel: "low" },
+        { title: "协作：好事", status: "completed", resultSummary: "答案", error: null, thinkingLevel: "low" },
         { status: "failed", resultSummary: null, error: expect.stringContaining("模型出错") },
       ],
     });

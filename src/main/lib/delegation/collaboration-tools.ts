@@ -4,13 +4,12 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { Type } from "../run/parameter-types.ts";
-import { assertNonBlank } from "../tools/check-arguments.ts";
 import { jsonToolFamily, oneOf, optionalText, text, textList } from "../tools/json-tools.ts";
 import { answerBlockedEvent } from "./blocked-events.ts";
 import type { CollaborationToolContext } from "./delegation-context.ts";
 import { DELEGATION_ROLES, MAX_RUNNING_DELEGATIONS_PER_PARENT } from "./delegation-records.ts";
 import { getAvailableAgentModels, listDelegatableSpecialists } from "./delegation-targets.ts";
-import { assertThinkingLevel, buildDelegationTaskWithSharedContext } from "./delegation-texts.ts";
+import { assertThinkingLevel } from "./delegation-texts.ts";
 import { getDelegationResult, listKnownDelegations } from "./delegation-views.ts";
 import { waitForDelegations } from "./delegation-waits.ts";
 import { buildManagementTools } from "./management-tools.ts";
@@ -107,10 +106,10 @@ function orderKeysOf({ sessionId, delegations }: CollaborationToolContext, callI
 }
 
 /** Returns a copy of the record, so that a repeated call gets the same result even if the record has changed. */
-function start(context: CollaborationToolContext, request: DelegationOrder, orderKey: string) {
+function start(context: CollaborationToolContext, request: DelegationOrder, orderKey: string, sharedContext?: string) {
   const { agentId, title, role, task, expectedOutput, modelId, thinkingLevel } = request;
   // Only the parameters that the tool declares. Otherwise a model could, for instance, add folders.
-  const declared = { agentId, title, role, task, expectedOutput, modelId, thinkingLevel, orderKey };
+  const declared = { agentId, title, role, task, expectedOutput, modelId, thinkingLevel, orderKey, sharedContext };
   const { record, modelFallbackNote } = startDelegation(context, declared);
   return { ...record, modelFallbackNote };
 }
@@ -128,8 +127,7 @@ function startAll(
   const failures = [];
   for (const [index, item] of items.entries()) {
     try {
-      const task = buildDelegationTaskWithSharedContext(sharedContext, assertNonBlank(item.task, "task"));
-      created.push(start(context, { ...item, task }, orderKeys[index]!));
+      created.push(start(context, item, orderKeys[index]!, sharedContext));
     } catch (error) {
       failures.push({ index, title: item.title, error: errorMessage(error, "未知错误") });
     }

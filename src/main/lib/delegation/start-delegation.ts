@@ -20,6 +20,8 @@ import { getDelegationRecordForContinuation } from "./delegation-views.ts";
 
 export interface DelegationRequest {
   task: string;
+  /** What all tasks of a batch have in common. The child reads it before its task. */
+  sharedContext?: string;
   /** The specialist for the task. If absent, a general child gets it. */
   agentId?: string;
   title?: string;
@@ -78,7 +80,8 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
   }
   const { agents } = delegations;
   const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, additionalDirectories } = request.references ?? {};
-  const task = assertNonBlank(request.task, "task");
+  const ownTask = assertNonBlank(request.task, "task");
+  const task = texts.buildDelegationTaskWithSharedContext(request.sharedContext, ownTask);
   const specialist = resolveDelegationSpecialist(request.agentId);
   const reasoningLevel = texts.assertThinkingLevel(request.thinkingLevel);
   const { channelId, modelId, modelFallbackNote } = chooseModel(context, request.modelId, specialist);
@@ -88,7 +91,7 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
     childSessionId: randomUUID(),
     channelId,
     modelId,
-    title: texts.normalizeTitle(request.title, `${specialist?.name ?? "协作"}：${task}`),
+    title: texts.normalizeTitle(request.title, `${specialist?.name ?? "协作"}：${ownTask}`),
     role: request.role ?? "custom",
     goal: truncateText(task, texts.DELEGATION_GOAL_CHAR_LIMIT),
     permissionMode: getCurrentParentPermissionMode(agents, context),
