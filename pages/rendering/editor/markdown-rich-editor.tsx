@@ -10,6 +10,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { isFocusFree } from "../../ui/focus-return.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { createCodeBlockNode } from "./code-block-node.ts";
+import { toPlainText } from "./copied-text.ts";
 import { createDocumentEditor, createDocumentExtensions, DOCUMENT_ATTRIBUTES } from "./document-extensions.ts";
 import { documentToMarkdown } from "./document-to-markdown.ts";
 import { EditorToolbar } from "./editor-toolbar.tsx";
@@ -150,6 +151,7 @@ function useRichEditor(
       extensions: [...createDocumentExtensions(access, createCodeBlockNode(theme)), readingAids],
       editorProps: {
         attributes: { ...DOCUMENT_ATTRIBUTES, "aria-label": "文档内容" },
+        clipboardTextSerializer: toPlainText,
         handleKeyDown(view, event) {
           const action = view.editable && !event.isComposing && actionOf(event);
           if (!action) return false;
