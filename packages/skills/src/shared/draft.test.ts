@@ -67,12 +67,12 @@ test.each([
 
 test("what a document wouldn't show stands in its text", () => {
   const draft =
-    "据[1]，见[官网][site]。\n\n[1]: 统计公报\n\n[site]: https://example.com\n\n[^9]: 无人引用\n\n| 甲 |\n| - |\n| 乙 | 丙 |";
+    "据[1]，见[官网][site]。\n\n[1]: 统计公报\n\n[site]: https://example.com\n\n[^9]: 无人引用\n\n| 甲 |\n| - |\n| 乙 | 丙 | |";
   expect(read(draft)).toEqual([
     "paragraph: 据[1]，见官网。",
     "paragraph: [1]: 统计公报",
     "paragraph: 无人引用",
-    "table: 甲||乙|丙",
+    "table: 甲||乙|丙|",
   ]);
 });
 

@@ -1,6 +1,6 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
 import { dropForbidden } from "@velmora/documents/xml-text.ts";
-import type { Code, Definition, LinkReference, Nodes, Root, RootContent, Table, Text } from "mdast";
+import type { Code, Definition, LinkReference, List, Nodes, Root, RootContent, Table, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
@@ -51,7 +51,7 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     }
     settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
   }
-  const content = parseWithHtml(source.slice(block?.[0].length ?? 0), parseMarkdown);
+  const content = parseWithHtml(keepDates(source.slice(block?.[0].length ?? 0)), parseMarkdown);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   joinLines(content);
@@ -66,14 +66,18 @@ export function parseMarkdown(text: string): Root {
     .use(remarkCjkFriendly)
     .use(remarkPlainSigns);
   const content = parser.parse(text);
-  // "2026. 3. 9" is a date, and no list that begins with its 2026th point.
-  const date = content.children.find((node) => node.type === "list" && (node.start ?? 0) >= 1000);
-  if (date) {
-    const dot = text.indexOf(".", date.position!.start.offset);
-    return parseMarkdown(`${text.slice(0, dot)}\\${text.slice(dot)}`);
-  }
   putBackSigns(content);
   return content;
+}
+
+/** "2026. 3. 9" is a date, and no list that begins with its 2026th point. */
+function keepDates(text: string): string {
+  if (!/^ {0,3}\d{4}[.)] /m.test(text)) return text;
+  const isDate = (node: RootContent) => node.type === "list" && node.children.length === 1 && (node.start ?? 0) >= 1000;
+  const date = parseMarkdown(text).children.find(isDate);
+  if (!date) return text;
+  const dot = date.position!.start.offset! + String((date as List).start).length;
+  return keepDates(`${text.slice(0, dot)}\\${text.slice(dot)}`);
 }
 
 /**
@@ -135,7 +139,7 @@ function readReferences(content: Root): void {
 
 /** The first row says how many columns a table has. What other rows have beyond them would be lost. */
 function widen({ children: [first, ...others] }: Table): void {
-  const count = Math.max(0, ...others.map((row) => row.children.length));
+  const count = Math.max(0, ...others.map((row) => row.children.findLastIndex((cell) => plainText(cell)) + 1));
   while (first && first.children.length < count) first.children.push({ type: "tableCell", children: [] });
 }
 
