@@ -100,6 +100,24 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
     hits: "提交",
   },
   {
+    title: "a card that takes the clicks on its texts",
+    page: `<div ${hit("卡片")} style="cursor: pointer; height: 120px"><b style="pointer-events: none">合同</b> ${button("更多")}</div>`,
+    name: "合同",
+    hits: "卡片",
+  },
+  {
+    title: "a text of a form that is being sent, around which a click would close it",
+    page: `<div ${hit("关闭")} style="height: 120px"><div style="pointer-events: none; cursor: pointer">金额</div></div>`,
+    name: "金额",
+    hits: /现在不接受点击/,
+  },
+  {
+    title: "a card that is disabled",
+    page: `<div ${hit("卡片")} aria-disabled=true style="cursor: pointer; height: 120px"><b style="pointer-events: none">合同</b></div>`,
+    name: "合同",
+    hits: /现在不接受点击/,
+  },
+  {
     title: "a button that another one covers under the pointer",
     page: `<style>div:not(:hover) > .more { display: none }</style><div style="position: relative; width: 80px">${button("收藏", "width: 80px")}
       <span class=more style="position: absolute; inset: 0">${button("删除", "width: 80px")}</span></div>`,
@@ -157,4 +175,13 @@ test("a drag suits lists that want the button to be held in its place, and those
     <p>甲</p><p style="margin-left: 200px">乙</p></div>`);
   await core.browser.drag(id, await refOf(id, "甲"), await refOf(id, "乙"));
   expect(await core.run(id, "hits")).toEqual([true, true]);
+});
+
+test("a card is dropped on another one of a board that takes no clicks meanwhile", async () => {
+  const column = (name: string) =>
+    `<ul id=${name} style="width: 200px; height: 200px"><li>${name}<li style="height: 90px">别的</ul>`;
+  const id = await visit(`<style>.held li { pointer-events: none }</style>
+    <div style="display: flex" onmousedown="this.className = 'held'" onmouseup="hits.push(event.target.id)">${column("甲")}${column("乙")}</div>`);
+  await core.browser.drag(id, await refOf(id, "甲"), await refOf(id, "乙"));
+  expect(await core.run(id, "hits")).toEqual(["乙"]);
 });

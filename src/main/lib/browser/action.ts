@@ -37,9 +37,10 @@ export interface Action {
   highlight(target: BrowserElementRef): Promise<void>;
   /**
    * Where a click reaches the element. Scrolls to it if need be, and waits until nothing covers it. `isFree` lets the
-   * pointer leave its last place, since a tip that it has left there can be in the way.
+   * pointer leave its last place, since a tip that it has left there can be in the way. `isDrop` is for what is dropped
+   * on it.
    */
-  pointOf(target: BrowserElementRef, isFree?: boolean): Promise<Point>;
+  pointOf(target: BrowserElementRef, wish?: { isFree?: boolean; isDrop?: boolean }): Promise<Point>;
   /** The same where it is just now. Undefined if there is no such point. */
   pointNow(target: BrowserElementRef): Promise<Point | undefined>;
   /** The place in the window of a point in the element's frame. Undefined if the frame is covered there. */
@@ -89,11 +90,11 @@ export function beginAction(operation: Operation): Action {
       };
       return action.send<EvaluationReply>("Runtime.callFunctionOn", request, target.process);
     },
-    async pointOf(target, isFree = false) {
+    async pointOf(target, { isFree, isDrop } = {}) {
       let reply: PointReply = {};
       for (const [attempt, { pauseMs, ...wish }] of ATTEMPTS.entries()) {
         if (pauseMs) await pause(pauseMs);
-        reply = await findPoint(target, wish);
+        reply = await findPoint(target, { ...wish, isDrop });
         if (reply.point) return reply.point;
         if (reply.obstacle === "hidden") break;
         if (reply.isCalendar) await leaveField();

@@ -48,7 +48,8 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
         await moveTo({ x: start.x + pixels, y: start.y + pixels }, pauseMs);
       }
       const inList = await askList<Point>(action, "findDropPoint", target, source);
-      const end = (inList && (await action.fromFrame(target, inList))) ?? (await action.pointOf(target));
+      const end =
+        (inList && (await action.fromFrame(target, inList))) ?? (await action.pointOf(target, { isDrop: true }));
       for (const part of STOPS) {
         await moveTo({ x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part });
       }

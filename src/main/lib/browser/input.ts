@@ -167,7 +167,7 @@ async function isOneOfSeveral(action: Action, target: BrowserElementRef): Promis
 
 /** Moves the pointer to the element, and returns the place. */
 async function pointAt(operation: Operation, action: Action, target: BrowserElementRef): Promise<Point> {
-  const [point] = await Promise.all([action.pointOf(target, true), action.highlight(target)]);
+  const [point] = await Promise.all([action.pointOf(target, { isFree: true }), action.highlight(target)]);
   // Only now, since a list that is scrolled can use the element again for another row.
   await assertSameTarget(operation, target);
   await action.send(MOUSE, { type: "mouseMoved", ...point });

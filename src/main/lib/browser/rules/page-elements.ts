@@ -190,7 +190,14 @@ function findIcons(roots: readonly PageNode[], labels: ReadonlyMap<number, unkno
   roots.forEach(visit);
   return (node) => {
     const { role, frame, backendNodeId, ax } = node;
-    if (!ICON_ROLES.has(role) || isSaid(node) || findWithin(node, isSaid) || !frame.facts.hasSize(backendNodeId))
+    // An editor without a text is still a field.
+    if (
+      !ICON_ROLES.has(role) ||
+      isEditableAxNode(ax) ||
+      isSaid(node) ||
+      findWithin(node, isSaid) ||
+      !frame.facts.hasSize(backendNodeId)
+    )
       return false;
     if (findAbove(node, isInControl)) return false;
     const target = frame.facts.clickTarget(backendNodeId);

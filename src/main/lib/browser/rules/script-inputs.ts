@@ -41,6 +41,8 @@ export interface PointWish {
   scrollTo?: "center" | "start" | "end";
   /** Also takes a point where another control lies within the element. */
   isAnyPart?: boolean;
+  /** For something that is held above it: meanwhile many boards take no clicks, but what is dropped. */
+  isDrop?: boolean;
   /** Doesn't wait until the element stands still. */
   isAtOnce?: boolean;
   /** For a frame's element: a point in that frame, which has to be reached. */
