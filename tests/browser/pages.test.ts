@@ -357,6 +357,23 @@ describe.concurrent("faulty pages", () => {
     );
   });
 
+  test("a click on a page that is busy for long afterwards is made once and called done, with its wait", async ({
+    expect,
+  }) => {
+    const id = await visit("", "busy");
+    await run(
+      id,
+      `clicks = 0; busy = (ms) => { for (const end = Date.now() + ms; Date.now() < end; ); };
+      void (document.body.innerHTML = "<button onmousedown='busy(9000)' onclick='clicks++; busy(9000)'>下单</button>")`,
+    );
+    const { state, wait } = await browser.act(id, {
+      ref: await refOf(id, "下单"),
+      condition: { kind: "text", value: "已下单" },
+    });
+    expect([wait, state.activity?.summary]).toEqual([null, expect.stringContaining("这一步已经完成，但没有看到结果")]);
+    await expect.poll(() => run(id, "clicks").catch(String)).toBe(1);
+  });
+
   test("a search uses the second engine if the first doesn't respond", async ({ expect }) => {
     const id = await visit("/");
     const state = await browser.navigate(id, "天气 预报");

@@ -55,6 +55,10 @@ const DIALOG = `<main aria-hidden=true>订单 A103 <i aria-hidden=true>★</i></
 const BOXES = `<table>${["张三", "李四"].map((name) => `<tr><td><input type=checkbox><td><a href=#>${name}</a><td><input type=checkbox>`).join("")}</table>`;
 const CITIES = `<select multiple aria-label=城市><option selected>北京<option>上海<option selected>杭州</select>`;
 
+/** An editor with rules of its own for what is typed, as some libraries have them. */
+const EDITOR_OF_PARAGRAPHS = `<div data-lexical-editor=true contenteditable style="height: 40px" onkeydown="if (event.key === 'Enter') tell('sent')"
+  onbeforeinput="event.preventDefault(); if (event.inputType === 'insertParagraph' || !lastChild) this.append(document.createElement('p')); lastChild.append(event.data ?? '')"></div>`;
+
 const ICON = `<i class=icon-more onclick="" style="cursor: pointer; display: inline-block; width: 16px; height: 16px"></i>`;
 
 /** Texts in pieces, of which some touch. */
@@ -299,6 +303,16 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
       return [text.split("\n")[0], await core.run(id, field), await core.run(id, editor)];
     },
     expected: ["建国路 88 号", "建国路 88 号\n\n  李四收。", "<p>周一</p><p><br></p><p>周二。</p>"],
+  },
+  {
+    title: "an empty editor is a field, and gets a text's lines as paragraphs, without the key that sends a message",
+    page: EDITOR_OF_PARAGRAPHS,
+    see: async (id) => {
+      const [editor] = await observe(id);
+      await core.browser.fill(id, editor!.ref!, "周一\n\n周二");
+      return [core.site.told, await core.run(id, "document.querySelector('div').innerHTML")];
+    },
+    expected: [[], "<p>周一</p><p></p><p>周二</p>"],
   },
   {
     title: "a part of a drawing can be clicked by its selector",

@@ -31,6 +31,7 @@ const TAB = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
 export interface Action {
   /** Whether the page is still there in which the action has begun. */
   isSamePage(): boolean;
+  assertSamePage(): void;
   resolve(ref: string): BrowserElementRef;
   /** `process` is that of the element, if the command is about one. */
   send<Reply = Params>(method: string, params: Params, process?: FrameProcess): Promise<Reply>;
@@ -58,23 +59,24 @@ export function beginAction(operation: Operation): Action {
     return tab.generation === generation && tab.view.alive();
   }
 
-  function assertCurrentDocument(): void {
+  function assertSamePage(): void {
     if (!isSamePage()) throw new Error("页面已变化或标签已关闭，请先重新调用 BrowserObserve。");
   }
 
   const action: Action = {
     isSamePage,
+    assertSamePage,
     resolve(ref) {
       const target = tab.areRefsHeld ? undefined : tab.refs.get(ref);
       if (!target) throw new Error("元素引用已失效，请先重新调用 BrowserObserve。");
       return target;
     },
     async send(method, params, process) {
-      assertCurrentDocument();
+      assertSamePage();
       return cdp(operation, method, params, undefined, process?.id);
     },
     async highlight(target) {
-      assertCurrentDocument();
+      assertSamePage();
       await highlightAgentTarget(tab, target);
     },
     async callOn(target, functionDeclaration, other) {
@@ -124,7 +126,7 @@ export function beginAction(operation: Operation): Action {
 
   async function askForPoint(node: FrameProcess["owner"], wish: PointWish): Promise<PointReply> {
     const { result } = await action.callOn(node, buildBrowserPointFunction(wish));
-    assertCurrentDocument();
+    assertSamePage();
     return (result?.value ?? { obstacle: "hidden" }) as PointReply;
   }
 

@@ -4,7 +4,6 @@ import { mkdir } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
-import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { TProperties } from "typebox";
 import { resolveToolPath } from "../adapters/tools/tool-path.ts";
@@ -18,7 +17,7 @@ import { BrowserNotAcceptedError, type ManagedBrowser } from "./managed-browser.
 import type { AgentCall, BrowserNews } from "./model.ts";
 import type { BrowserChanges } from "./observation.ts";
 import { resolveBrowserProfileKey } from "./session-configs.ts";
-import { throwIfBrowserOperationAborted } from "./time-limits.ts";
+import { describeUnseen, throwIfBrowserOperationAborted } from "./time-limits.ts";
 
 interface BrowserTool {
   name: string;
@@ -96,7 +95,7 @@ async function runObserved(run: BrowserTool["run"], input: Record<string, unknow
       (changes) => withoutKnown(changes, use.told),
       (error) => {
         throwIfBrowserOperationAborted(call.signal);
-        return { unseen: `这一步已经完成，但没有看到结果：${errorMessage(error)}` };
+        return { unseen: describeUnseen(error) };
       },
     );
     const news = [...(outcome.news ?? []), ...browser.takeNews(id)];

@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type Action, beginAction, MOUSE } from "./action.ts";
 import { cdp } from "./cdp.ts";
-import { PRESS, pointBeforePress, RELEASE } from "./input.ts";
+import { PRESS, pointBeforePress, RELEASE, unlessBusy } from "./input.ts";
 import type { AgentCall, Browser, BrowserElementRef } from "./model.ts";
 import { inAgentTab } from "./queue.ts";
 import type { Point } from "./rules/script-inputs.ts";
@@ -43,6 +43,7 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
       await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...place });
       await pause(pauseMs);
     }
+    let unseen: string;
     try {
       for (const { pixels, pauseMs } of BEGIN) {
         await moveTo({ x: start.x + pixels, y: start.y + pixels }, pauseMs);
@@ -53,13 +54,13 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
       for (const part of STOPS) {
         await moveTo({ x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part });
       }
-      await action.send(MOUSE, { ...RELEASE, ...end });
+      unseen = await unlessBusy(() => action.send(MOUSE, { ...RELEASE, ...end }));
     } catch (error) {
       // Releases the button, so that it doesn't stay pressed in the page. The first error is the one that is reported.
       await cdp({ tab }, MOUSE, { ...RELEASE, ...start }).catch(() => {});
       throw error;
     }
-    trace(tab, "drag", `从 ${source.label} 拖拽到 ${target.label}`, "dispatched");
+    trace(tab, "drag", `从 ${source.label} 拖拽到 ${target.label}${unseen}`, "dispatched");
     await settle(operation, null);
     const order = await askList<string[]>(action, "tellOrder", target, source);
     return { state: buildState(tab.session), order };

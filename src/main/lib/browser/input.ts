@@ -1,5 +1,6 @@
 // Lets the agent use a page like a person: with the pointer, the keyboard and by choosing files.
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import type { Params } from "../../../host/browser/pipe.ts";
 import { type Action, beginAction, MOUSE, orGone } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser, BrowserElementRef, Tab } from "./model.ts";
@@ -10,11 +11,13 @@ import { hasState, isDateAxNode, isEditableAxNode, textValue } from "./rules/pag
 import type { BrowserWaitCondition, Point } from "./rules/script-inputs.ts";
 import {
   buildBrowserFillFunction,
+  buildBrowserJoinsLinesExpression,
   buildBrowserTypingObstacleExpression,
   type EvaluationReply,
 } from "./rules/scripts.ts";
 import { assertSameTarget, isSamePlace, readAxNode } from "./same-target.ts";
 import { buildState, trace } from "./state.ts";
+import { BrowserCdpTimeoutError, BrowserOperationAbortedError, describeUnseen } from "./time-limits.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
 const KEY = "Input.dispatchKeyEvent";
@@ -23,7 +26,10 @@ export const RELEASE = { ...PRESS, type: "mouseReleased" };
 const MODIFIERS = { control: 2, command: 4 };
 
 export async function click(browser: Browser, sessionId: string, ref: string, call: AgentCall = {}) {
-  return perform(browser, sessionId, call, "click", (operation) => clickRef(operation, ref));
+  return perform(browser, sessionId, call, "click", async (operation) => {
+    const { clicked, unseen } = await clickRef(operation, ref);
+    return clicked + unseen;
+  });
 }
 
 /** Clicks and waits for the effect, without any other operation of the tab in between. */
@@ -36,11 +42,18 @@ export async function act(
   if (condition) assertWaitCondition(condition, timeoutMs);
   return inAgentTab(browser, sessionId, call, async (operation) => {
     const { tab } = operation;
-    trace(tab, "click", await clickRef(operation, ref), "dispatched");
-    const wait = condition ? await waitForCondition(operation, condition, timeoutMs) : null;
+    const { clicked, unseen } = await clickRef(operation, ref);
+    trace(tab, "click", clicked, "dispatched");
     const summary = condition ? `点击后等待${condition.kind}条件` : "点击操作";
-    trace(tab, "act", summary, wait?.matched === false ? "failed" : "verified");
-    return { state: buildState(tab.session), wait };
+    try {
+      const wait = condition ? await waitForCondition(operation, condition, timeoutMs) : null;
+      trace(tab, "act", summary + unseen, wait?.matched === false ? "failed" : "verified");
+      return { state: buildState(tab.session), wait };
+    } catch (error) {
+      if (error instanceof BrowserOperationAbortedError) throw error;
+      trace(tab, "act", `${summary}。${describeUnseen(error)}`, "unknown");
+      return { state: buildState(tab.session), wait: null };
+    }
   });
 }
 
@@ -78,17 +91,69 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
     // Without the key's code, nothing is selected. On macOS, the command is needed too.
     await action.send(KEY, { ...selectAll, type: "keyDown", commands: ["selectAll"] });
     await action.send(KEY, { ...selectAll, type: "keyUp" });
-    await action.send("Input.insertText", { text });
-    await notice(operation);
+    action.assertSamePage();
+    const unseen = await typeText(operation, text);
     keepRows(operation.tab, target, text);
-    return `在 ${target.label} ${describeTyping(text)}`;
+    return `在 ${target.label} ${describeTyping(text)}${unseen}`;
   });
 }
 
-/** Some fields only notice keys. This one does nothing, and is what a phone's keyboard sends with any text. */
-async function notice(operation: Operation): Promise<void> {
+/** Returns what is to be said of it, if the page hasn't answered. */
+async function typeText(operation: Operation, text: string): Promise<string> {
+  const action = beginAction(operation);
+  const question = { expression: buildBrowserJoinsLinesExpression(), returnByValue: true };
+  const isJoined =
+    text.includes("\n") && (await action.send<EvaluationReply>("Runtime.evaluate", question)).result?.value;
+  action.assertSamePage();
+  const lines = isJoined ? text.split(/\r?\n/) : [text];
+  return sendAll(operation, [
+    // Enter would send the message in a chat.
+    ...lines.flatMap((line, index) => [
+      ...(index > 0 ? pressNothing(["insertNewline"]) : []),
+      ["Input.insertText", { text: line }] as const,
+    ]),
+    // Some fields only notice keys.
+    ...pressNothing(),
+  ]);
+}
+
+/** This key means nothing, and is what a phone's keyboard sends with any text. */
+function pressNothing(commands: string[] = []): Command[] {
   const key = { key: "Unidentified", windowsVirtualKeyCode: 229 };
-  for (const type of ["rawKeyDown", "keyUp"]) await cdp(operation, KEY, { ...key, type });
+  return [
+    [KEY, { ...key, type: "rawKeyDown", commands }],
+    [KEY, { ...key, type: "keyUp" }],
+  ];
+}
+
+type Command = readonly [method: string, params: Params];
+
+/** Returns what is to be said of it, if the page hasn't answered. It gets the rest all the same, when it is free. */
+async function sendAll(operation: Operation, commands: readonly Command[]): Promise<string> {
+  let sent = 0;
+  const unseen = await unlessBusy(async () => {
+    for (const [method, params] of commands) {
+      sent++;
+      await cdp(operation, method, params);
+    }
+  });
+  for (const command of commands.slice(sent)) sendLater(operation, command);
+  return unseen;
+}
+
+/** A page that is too busy to answer has got what was sent. Making the step again would, for instance, order twice. */
+export async function unlessBusy(step: () => Promise<unknown>): Promise<string> {
+  try {
+    await step();
+    return "";
+  } catch (error) {
+    if (error instanceof BrowserCdpTimeoutError) return `。${describeUnseen(error)}`;
+    throw error;
+  }
+}
+
+function sendLater({ tab }: Operation, [method, params]: Command): void {
+  tab.view.devtools.send(method, params).catch(() => {});
 }
 
 /** What the agent itself has changed in a row doesn't make it another one. */
@@ -111,15 +176,15 @@ export async function press(browser: Browser, sessionId: string, input: string, 
         const place = quotable(String(result.value), PLACE_LENGTH);
         throw new Error(`没有输入：焦点在「${place}」上，不在输入框里。请先点击要填的字段，或改用 BrowserFill。`);
       }
-      await cdp(operation, "Input.insertText", { text: pressed.text });
-      await notice(operation);
-      return describeTyping(pressed.text);
+      return describeTyping(pressed.text) + (await typeText(operation, pressed.text));
     }
     const { kind: _, text, ...key } = pressed;
-    await cdp(operation, KEY, { ...key, type: "rawKeyDown" });
-    if (text) await cdp(operation, KEY, { ...key, type: "char", text });
-    await cdp(operation, KEY, { ...key, type: "keyUp" });
-    return `按下 ${key.code}`;
+    const unseen = await sendAll(operation, [
+      [KEY, { ...key, type: "rawKeyDown" }],
+      ...(text ? [[KEY, { ...key, type: "char", text }] as const] : []),
+      [KEY, { ...key, type: "keyUp" }],
+    ]);
+    return `按下 ${key.code}${unseen}`;
   });
 }
 
@@ -137,7 +202,8 @@ export function perform(
   });
 }
 
-export async function clickRef(operation: Operation, ref: string): Promise<string> {
+/** `unseen` is what is to be said if the page hasn't answered. */
+export async function clickRef(operation: Operation, ref: string): Promise<{ clicked: string; unseen: string }> {
   const action = beginAction(operation);
   const target = action.resolve(ref);
   const node = await readAxNode(action, target);
@@ -149,12 +215,20 @@ export async function clickRef(operation: Operation, ref: string): Promise<strin
   const isChoice = node && /option$/i.test(textValue(node.role)) && (await isOneOfSeveral(action, target));
   const keys = isChoice && { modifiers: controlKey(operation) };
   const point = await pointBeforePress(operation, action, target);
-  await action.send(MOUSE, { ...PRESS, ...point, ...keys });
-  // A form can check the field that is left, and then moves its button down under a message. If the element has gone,
-  // or even its page, the press has done what it was for.
-  const end = await action.pointNow(target).catch(() => undefined);
-  if (action.isSamePage()) await action.send(MOUSE, { ...RELEASE, ...(end ?? point), ...keys });
-  return `点击 ${target.label}`;
+  const release = { ...RELEASE, ...point, ...keys };
+  let isReleased = false;
+  const unseen = await unlessBusy(async () => {
+    await action.send(MOUSE, { ...PRESS, ...point, ...keys });
+    // A form can check the field that is left, and then moves its button down under a message. If the element has gone,
+    // or even its page, the press has done what it was for.
+    const end = await action.pointNow(target).catch((error) => {
+      if (error instanceof BrowserCdpTimeoutError) throw error;
+    });
+    isReleased = true;
+    if (action.isSamePage()) await action.send(MOUSE, { ...release, ...end });
+  });
+  if (!isReleased && operation.tab.document === "there") sendLater(operation, [MOUSE, release]);
+  return { clicked: `点击 ${target.label}`, unseen };
 }
 
 const controlKey = ({ tab }: Operation) => MODIFIERS[tab.session.browser.platform === "darwin" ? "command" : "control"];

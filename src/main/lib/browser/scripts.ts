@@ -26,9 +26,12 @@ import { Effects, settle } from "./settling.ts";
 import { trace } from "./state.ts";
 import { BrowserCdpTimeoutError, DEFAULT_TIMEOUT_MS } from "./time-limits.ts";
 
-export const domAction = pageOperation("dom", buildBrowserDomActionExpression, (input: BrowserDomActionInput) => {
-  return `DOM ${input.action}：${shorten(input.selector)}`;
-});
+export const domAction = pageOperation(
+  "dom",
+  buildBrowserDomActionExpression,
+  ({ action, selector }: BrowserDomActionInput) => `DOM ${action}：${shorten(selector)}`,
+  executeWithin("网页正忙，没有回应，但这一步可能已经做了。请稍等再观察，确认没有做成，再重做。"),
+);
 
 export const scroll = pageOperation("scroll", buildBrowserScrollExpression, ({ selector }: BrowserScrollInput) => {
   return selector ? `滚动容器 ${shorten(selector)}` : "滚动页面";
@@ -83,18 +86,21 @@ export const evaluate = pageOperation(
     return script;
   },
   (script) => `执行页面 JavaScript（${script.length} 字符）`,
-  executeScript,
+  executeWithin(
+    `脚本没有在 ${DEFAULT_TIMEOUT_MS / 1000} 秒的上限内结束，结果不会再返回，但它可能还在页面里运行。请分成几步运行；等待页面变化用 BrowserWaitFor。`,
+  ),
 );
 
-/** The same for the agent's scripts, which may take longer than a page needs to answer. */
-async function executeScript(operation: Operation, script: string): Promise<unknown> {
-  try {
-    return await executePageExpression(operation, script);
-  } catch (error) {
-    if (!(error instanceof BrowserCdpTimeoutError)) throw error;
-    const limit = `脚本没有在 ${DEFAULT_TIMEOUT_MS / 1000} 秒的上限内结束，结果不会再返回，但它可能还在页面里运行。`;
-    throw new Error(`${limit}请分成几步运行；等待页面变化用 BrowserWaitFor。`, { cause: error });
-  }
+/** What a page hasn't answered in time may go on there. `limit` says so. */
+function executeWithin(limit: string) {
+  return async (operation: Operation, expression: string): Promise<unknown> => {
+    try {
+      return await executePageExpression(operation, expression);
+    } catch (error) {
+      if (!(error instanceof BrowserCdpTimeoutError)) throw error;
+      throw new Error(limit, { cause: error });
+    }
+  };
 }
 
 /** Runs in the page's own context, as if the person had just clicked. */

@@ -1,4 +1,5 @@
 // Ends a step in a page if it takes too long or the run is stopped.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { BrowserNews, Tab } from "./model.ts";
 import { quotable, shorten } from "./rules/page-elements.ts";
@@ -6,7 +7,7 @@ import { quotable, shorten } from "./rules/page-elements.ts";
 export const DEFAULT_TIMEOUT_MS = 8000;
 
 const LOADS = "可能只是慢，还在载入：请用 BrowserWaitFor 等里面的文字出现，不要重新打开。";
-const BUSY = "可能只是正忙：请稍等再试，多次没有响应再重新打开。";
+const BUSY = "可能只是正忙：请稍等再观察，多次没有响应再重新打开。";
 
 export class BrowserCdpTimeoutError extends Error {
   override readonly name = "BrowserCdpTimeoutError";
@@ -55,6 +56,11 @@ export function throwIfBrowserOperationAborted(signal?: AbortSignal): void {
 /** The signal's reason, if the code that has ended the step gave one. */
 function toAbortedError({ reason }: AbortSignal): BrowserOperationAbortedError {
   return reason instanceof BrowserOperationAbortedError ? reason : new BrowserOperationAbortedError();
+}
+
+/** What is said of a step that was made although its effect can't be seen, so that it isn't made again. */
+export function describeUnseen(error: unknown): string {
+  return `这一步已经完成，但没有看到结果：${errorMessage(error)}`;
 }
 
 /** The step itself isn't cancelled. If it answers later, that is ignored. */

@@ -460,13 +460,24 @@ export function becomeQuiet(): Promise<void> {
   });
 }
 
-/** Returns "" if typed text arrives in a field, else the name of what has the focus. */
-export function findTypingObstacle(): string {
+/** Also in open shadow roots and in frames of the same site. */
+export function findFocused(): Element | null {
   const within = (element: Element | null) => {
     return (element?.shadowRoot ?? (element as HTMLIFrameElement | null)?.contentDocument)?.activeElement;
   };
   let focused = document.activeElement;
   for (let inner = within(focused); inner; inner = within(inner)) focused = inner;
+  return focused;
+}
+
+/** Whether the editor with the focus takes a text of several lines for one paragraph: Lexical and Slate do. */
+export function joinsLines(find: typeof findFocused): boolean {
+  return find()?.matches("[data-lexical-editor], [data-slate-editor]") ?? false;
+}
+
+/** Returns "" if typed text arrives in a field, else the name of what has the focus. */
+export function findTypingObstacle(find: typeof findFocused): string {
+  const focused = find();
   // Not compared with classes, since those of a frame are others. What a frame of another site or a closed shadow root
   // has in it can't be seen.
   if (!focused) return "整个页面";

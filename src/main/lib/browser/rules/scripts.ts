@@ -75,7 +75,11 @@ export function buildBrowserListedFunction(): string {
 }
 
 export function buildBrowserTypingObstacleExpression(): string {
-  return `(${inPage.findTypingObstacle})()`;
+  return `(${inPage.findTypingObstacle})(${inPage.findFocused})`;
+}
+
+export function buildBrowserJoinsLinesExpression(): string {
+  return `(${inPage.joinsLines})(${inPage.findFocused})`;
 }
 
 /** Resolves when the document hasn't changed for a moment. */
