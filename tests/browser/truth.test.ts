@@ -396,6 +396,32 @@ test("a row that has changed since the agent has looked isn't clicked, but one t
   expect(core.site.told.join()).not.toContain("cancelled");
 });
 
+test.each([
+  ["row", "<li><span class=name></span> <button>删除</button>", "删除"],
+  ["name", "<li><button class=name></button>", "发票 2026-1220"],
+])(
+  "an entry that has just arrived isn't taken for the one whose elements it uses, by its %s",
+  async (_, entry, name) => {
+    const id = await core.visit("<ul onclick=\"tell('clicked ' + event.target.closest('li').textContent)\"></ul>");
+    const draw = (names: string[]) =>
+      core.run(
+        id,
+        `{ const list = document.querySelector("ul");
+      for (const [at, name] of ${JSON.stringify(names)}.entries()) {
+        if (!list.children[at]) list.insertAdjacentHTML("beforeend", ${JSON.stringify(entry)});
+        list.children[at].querySelector(".name").textContent = name;
+      } }`,
+      );
+    await draw(["发票 2026-1220", "合同"]);
+    const refOfInvoice = async () => (await observe(id)).find((element) => element.name === name)!.ref!;
+    const old = await refOfInvoice();
+    await draw(["发票 2026-1221", "发票 2026-1220", "合同"]);
+    await expect(core.browser.click(id, old)).rejects.toThrow("发票 2026-1220」");
+    expect(await refOfInvoice()).not.toBe(old);
+    expect(core.site.told.join()).not.toContain("clicked");
+  },
+);
+
 test("a row whose clock goes on is still the same", async () => {
   const row = (name: string) => `<tr><td>${name}<td class=left><td><button onclick="tell('taken')">接单</button>`;
   const id = await core.visit(`<table>${["张三", "李四"].map(row).join("")}</table>`);

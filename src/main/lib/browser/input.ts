@@ -158,8 +158,9 @@ function sendLater({ tab }: Operation, [method, params]: Command): void {
 
 /** What the agent itself has changed in a row doesn't make it another one. */
 function keepRows({ refs }: Tab, field: BrowserElementRef, text: string): void {
-  for (const { marks } of refs.values()) {
-    for (const mark of marks) if (mark.places.some((place) => isSamePlace(place, field))) mark.text = textValue(text);
+  for (const { marks, beside } of refs.values()) {
+    for (const mark of [...marks, ...beside])
+      if (mark.places.some((place) => isSamePlace(place, field))) mark.text = textValue(text);
   }
 }
 

@@ -124,6 +124,8 @@ export interface BrowserElementRef extends ElementPlace {
   editable: boolean;
   /** By which its row is known, if there are others with the same role and name. */
   marks: KnownText[];
+  /** All that stood beside it. If it stands beside another one by now, the element was used again for a new row. */
+  beside: KnownText[];
 }
 
 export interface KnownText {

@@ -11,9 +11,9 @@ import {
   shareOptions,
 } from "./rules/observation.ts";
 import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
-import { type FrameTree, framesAround, isThere, type PageNode, textValue } from "./rules/page-tree.ts";
+import { type FrameTree, framesAround, isThere, type PageNode } from "./rules/page-tree.ts";
 import { Rows } from "./rules/same-names.ts";
-import { isSameName, isSameRow } from "./same-target.ts";
+import { hasMoved, isSameName, isSameRow, nameOf, placeOf } from "./same-target.ts";
 import { Effects, settle } from "./settling.ts";
 import { getAgentTab, trace, updateNavigationState } from "./state.ts";
 import { BrowserCdpTimeoutError, BrowserOperationAbortedError } from "./time-limits.ts";
@@ -137,7 +137,7 @@ function showElements(
   const rows = new Rows(all);
   const described = describeElements(chosen, rows);
   const describeReference = prepareReferences(all, rows);
-  const known = chosen.map((element) => findKnown(tab, element, rows));
+  const known = chosen.map((element) => findKnown(tab, element, all, rows));
   return chosen.map((element, index) => {
     const { node, name, role, isControl } = element;
     // Pages use an element again for another row. The old reference must not lead there.
@@ -153,12 +153,13 @@ function showElements(
 }
 
 /** What the agent was told of an element, if that is still the same. */
-function findKnown(tab: Tab, element: PageElement, rows: Rows): ShownElement | undefined {
+function findKnown(tab: Tab, element: PageElement, all: readonly PageElement[], rows: Rows): ShownElement | undefined {
   const known = tab.shown.get(keyOf(element.node));
   const target = tab.refs.get(known?.ref ?? "");
   if (!target) return known?.name === element.name && !element.isControl ? known : undefined;
   const isSame = isSameName(target, nameOf(element.node));
-  return isSame && (target.marks.length === 0 || isSameRow(target, rows.textsOf(element))) ? known : undefined;
+  const isInRow = target.marks.length === 0 || isSameRow(target, rows.textsOf(element));
+  return isSame && isInRow && !hasMoved(tab, target, element, { all, rows }) ? known : undefined;
 }
 
 /** Takes back what can't be seen any more, and names it. What lies behind a dialog is still there. */
@@ -187,7 +188,6 @@ function forgetGone(
   return nameGone(names.filter((name) => !present.has(name)));
 }
 
-const placeOf = ({ frame, backendNodeId }: PageNode) => ({ backendNodeId, process: frame.process });
 const keyOfPlace = ({ backendNodeId, process }: ElementPlace) => `${process?.id ?? ""} ${backendNodeId}`;
 /** What a style writes has the place of its element, which may be told as well. Only the node around it is its own. */
 const keyOf = (node: PageNode) => keyOfPlace(placeOf(node.ax.backendDOMNodeId ? node : (node.parent ?? node)));
@@ -211,10 +211,11 @@ function prepareReferences(all: readonly PageElement[], rows: Rows) {
     const { node, role, name, editable } = element;
     const label = name ? `${role}「${quotable(name, LABEL_LENGTH)}」` : role;
     const marks = rows.marksOf(element).map(({ text, nodes }) => ({ text, places: nodes.map(placeOf) }));
+    const beside = rows.saidBeside(element).map((said) => ({
+      text: said.text,
+      places: [said.node, ...said.node.pieces].map(placeOf),
+    }));
     const names = { role, name: nameOf(node), lastingName: readName(nameOf(node)) };
-    return { ...placeOf(node), frames: framesAround(node), ...names, seenAt, label, editable, marks };
+    return { ...placeOf(node), frames: framesAround(node), ...names, seenAt, label, editable, marks, beside };
   };
 }
-
-/** As the browser says it. */
-const nameOf = ({ ax }: PageNode) => textValue(ax.name);

@@ -2,12 +2,12 @@
 // sure that its reference still leads to what the agent was told.
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { type Action, beginAction } from "./action.ts";
-import type { BrowserElementRef, ElementPlace } from "./model.ts";
+import type { BrowserElementRef, ElementPlace, KnownText, Tab } from "./model.ts";
 import type { Operation } from "./queue.ts";
 import { readPage } from "./reading.ts";
-import { isInTime, isSameText, readMoves } from "./rules/lasting-texts.ts";
-import { collectElements, quotable } from "./rules/page-elements.ts";
-import { type AxNode, textValue } from "./rules/page-tree.ts";
+import { COUNT, isInTime, isSameText, readMoves } from "./rules/lasting-texts.ts";
+import { collectElements, type PageElement, quotable } from "./rules/page-elements.ts";
+import { type AxNode, type PageNode, textValue } from "./rules/page-tree.ts";
 import { Rows } from "./rules/same-names.ts";
 import { buildBrowserListedFunction } from "./rules/scripts.ts";
 
@@ -16,11 +16,20 @@ const NAME_LENGTH = 80;
 export const isSamePlace = (one: ElementPlace, other: ElementPlace) =>
   one.backendNodeId === other.backendNodeId && one.process?.id === other.process?.id;
 
+export const placeOf = ({ frame, backendNodeId }: PageNode): ElementPlace => ({
+  backendNodeId,
+  process: frame.process,
+});
+
+/** As the browser says it. */
+export const nameOf = ({ ax }: PageNode) => textValue(ax.name);
+
 /** `node` is the element as it is now, if that has been read. */
 export async function assertSameTarget(operation: Operation, target: BrowserElementRef, node?: AxNode): Promise<void> {
   const action = beginAction(operation);
-  await assertSameName(operation, action, target, node ?? (await readAxNode(action, target)));
-  await assertSameRow(operation, action, target);
+  const now = node ?? (await readAxNode(action, target));
+  await assertSameName(operation, action, target, now);
+  await assertSameRow(operation, action, target, textValue(now?.name) === target.name);
 }
 
 /** Undefined if the element isn't shown. */
@@ -58,34 +67,68 @@ async function assertSameName(
     const { result } = await action.callOn(target, buildBrowserListedFunction());
     if (result?.value !== true) return;
   }
-  throw new Error(
-    `没有操作：页面变了，${target.label} 现在是「${quotable(name, NAME_LENGTH)}」。请重新观察，再选要操作的那一项。`,
-  );
+  refuse(target, `现在是「${quotable(name, NAME_LENGTH)}」`);
 }
 
-async function assertSameRow(operation: Operation, action: Action, target: BrowserElementRef): Promise<void> {
-  const { label, marks } = target;
+async function assertSameRow(
+  operation: Operation,
+  action: Action,
+  target: BrowserElementRef,
+  hasOldName: boolean,
+): Promise<void> {
+  const { marks, beside } = target;
+  const read = (texts: readonly KnownText[]) => Promise.all(texts.map(({ places }) => readText(action, places)));
   // Most rows still have the texts themselves.
-  if (isSameRow(target, await Promise.all(marks.map(({ places }) => readText(action, places))))) return;
+  const [known, around] = await Promise.all([read(marks), read(beside)]);
+  const isUnchanged = hasOldName && beside.every(({ text }, index) => text === around[index]);
+  if (isUnchanged && isSameRow(target, known)) return;
   const all = collectElements(await readPage(operation), { isEachTextApart: true });
   const rows = new Rows(all);
+  const find = (place: ElementPlace) => all.find(({ node }) => isSamePlace(place, placeOf(node)));
   const textsOf = (place: ElementPlace) => {
-    const element = all.find(({ node }) => isSamePlace(place, { ...node, process: node.frame.process }));
+    const element = find(place);
     return element && rows.textsOf(element);
   };
-  const texts = textsOf(target);
-  if (!texts || isSameRow(target, texts)) return;
+  const element = find(target);
+  if (!element) return;
+  const isSame = isSameRow(target, known) || isSameRow(target, rows.textsOf(element));
+  if (isSame && !hasMoved(operation.tab, target, element, { all, rows })) return;
+  if (isSame && !hasOldName) refuse(target, `现在是「${quotable(nameOf(element.node), NAME_LENGTH)}」`);
   const alike = [...operation.tab.refs.values()].filter(
     ({ role, name, seenAt }) => role === target.role && name === target.name && seenAt === target.seenAt,
   );
-  if (haveClocksGoneOn(alike, textsOf)) return;
-  const row = quotable(marks.map(({ text }) => text).join(" "), NAME_LENGTH);
-  throw new Error(`没有操作：页面变了，${label} 已经不在「${row}」这一行。请重新观察，再选要操作的那一项。`);
+  if (!isSame && haveClocksGoneOn(alike, textsOf)) return;
+  const row = (isSame ? beside : marks).map(({ text }) => text).join(" ");
+  refuse(target, `已经不在「${quotable(row, NAME_LENGTH)}」这一行`);
+}
+
+function refuse({ label }: BrowserElementRef, change: string): never {
+  throw new Error(`没有操作：页面变了，${label} ${change}。请重新观察，再选要操作的那一项。`);
 }
 
 /** Whether an element still stands in the row in which the agent has seen it, of which these are the texts by now. */
 export function isSameRow({ marks }: BrowserElementRef, texts: readonly string[]): boolean {
   return marks.every((mark) => texts.some((text) => isSameText(mark.text, text)));
+}
+
+/**
+ * Whether another element now says what this one said, and stands beside what this one stood beside. A row that has
+ * arrived since is known by nothing else if it differs only in its number or date.
+ */
+export function hasMoved(
+  { refs }: Tab,
+  target: BrowserElementRef,
+  element: PageElement,
+  { all, rows }: { all: readonly PageElement[]; rows: Rows },
+): boolean {
+  const say = (name: string, beside: readonly { text: string }[]) =>
+    [name, ...beside.map(({ text }) => text)].join("\n").replace(COUNT, "0");
+  const said = say(target.name, target.beside);
+  const saysSo = (one: PageElement) => one.role === target.role && say(nameOf(one.node), rows.saidBeside(one)) === said;
+  if (!isSameName(target, nameOf(element.node)) || saysSo(element)) return false;
+  const hadSaidSo = ({ node }: PageElement) =>
+    [...refs.values()].some((ref) => isSamePlace(ref, placeOf(node)) && say(ref.name, ref.beside) === said);
+  return all.some((one) => one !== element && saysSo(one) && !hadSaidSo(one));
 }
 
 /**

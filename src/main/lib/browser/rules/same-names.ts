@@ -26,6 +26,7 @@ export class Rows {
   readonly #kinds: ReadonlyMap<string, readonly PageElement[]>;
   readonly #rows = new Map<string, RowText[][]>();
   readonly #marks = new Map<string, Mark[][]>();
+  readonly #beside = new Map<PageElement, readonly RowText[]>();
 
   constructor(elements: readonly PageElement[]) {
     this.#kinds = Map.groupBy(
@@ -58,6 +59,18 @@ export class Rows {
     return [findTitle(element), ...row.map(({ text }) => text)];
   }
 
+  /** All that stands beside it. Also known of the only one of its kind, if it is in a list or table. */
+  saidBeside(element: PageElement): readonly RowText[] {
+    return compute(this.#beside, element, () => {
+      const entry = findAbove(element.node, ({ role }) => role === "row" || role === "listitem");
+      const same = this.#kinds.get(kindOf(element)) ?? [];
+      const texts = entry
+        ? readTexts(entry, element.node)
+        : same.length > 1 && this.#rowsOf(element)[same.indexOf(element)];
+      return (texts || []).slice(0, ENOUGH);
+    });
+  }
+
   #rowsOf(element: PageElement): RowText[][] {
     return compute(this.#rows, kindOf(element), () => findRows(this.#kinds.get(kindOf(element)) ?? []));
   }
@@ -65,7 +78,7 @@ export class Rows {
 
 const kindOf = ({ role, name }: PageElement) => `${role} ${name}`;
 
-function compute<Value>(known: Map<string, Value>, key: string, make: () => Value): Value {
+function compute<Key, Value>(known: Map<Key, Value>, key: Key, make: () => Value): Value {
   const value = known.get(key) ?? make();
   known.set(key, value);
   return value;
