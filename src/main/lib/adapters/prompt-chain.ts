@@ -167,10 +167,8 @@ export class PromptChain {
   async #firstPrompt(run: StoredRun, signal: AbortSignal): Promise<Prompt | undefined> {
     const { state, session, recorder, loop, push } = this.#options;
     const { guard, appendOutputFormat } = state.additions;
-    const { resumeContext, durableResume } = state.query;
     if (!run.promptPlaced) {
-      const prompt = durableResume ? renewTime(run.prompt) : run.prompt;
-      return { content: appendOutputFormat(prompt), id: run.userMessageUuid, needsSkills: true };
+      return { content: appendOutputFormat(run.prompt), id: run.userMessageUuid, needsSkills: true };
     }
     const wasFinished = await recorder.restoreTools(loop, session, signal, push);
     if (guard.shouldStopBeforeNextTurn()) {
@@ -179,6 +177,7 @@ export class PromptChain {
     }
     if (wasFinished) return this.#next();
     // The person may have taken long to answer a question that the interruption had left open.
+    const { resumeContext } = state.query;
     const context = resumeContext && renewTime(resumeContext);
     return { content: appendOutputFormat(context ? `${RESUME_PROMPT}\n\n${context}` : RESUME_PROMPT) };
   }

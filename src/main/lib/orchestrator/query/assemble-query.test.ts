@@ -148,13 +148,26 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
   });
 });
 
-test("a scheduled message that the person sends again is still for the time that the task has planned", async () => {
+test("a scheduled message that is sent again, or begins after a crash, is still for the time that was planned", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   world.services.hooks.tellMissedTimes = (...run) => `planned: ${run}`;
   const id = world.newSession({ initial: { sourceAutomationId: "task" } });
-  const again = await queryFor(world, id, "report\n<!--VELMORA_SCHEDULED_RUN-->", { retryOfErrorUuid: "error" });
-  expect(again.systemPrompt).toContain(`planned: task,${id}`);
-  expect((await queryFor(world, id, "in blue")).systemPrompt).not.toContain("planned");
+  const told = () => world.adapter.queries.at(-1)?.systemPrompt?.split(`planned: task,${id}`).length === 2;
+  const userMessage = "report\n<!--VELMORA_SCHEDULED_RUN-->";
+  const seen = [];
+  for (const fields of [{ retryOfErrorUuid: "error" }, { automationContext: "By the task." }]) {
+    await world.send(id, userMessage, fields);
+    seen.push(told());
+  }
+  await world.send(id, "in blue");
+  seen.push(told());
+  for (const automationContext of ["By the task.", `By the task. planned: task,${id}`]) {
+    const durableInput = { automationContext, untaken: { userMessage } };
+    world.sessions.updateAgentSessionMeta(id, { durablePending: true, durableInput });
+    await world.agent.resumeAgent(id, world.page);
+    seen.push(told());
+  }
+  expect(seen).toEqual([true, false, false, true, true]);
 });
 
 test("only a work that a lasting task has begun itself hears that later wishes belong into the task", async () => {

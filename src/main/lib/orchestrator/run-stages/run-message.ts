@@ -52,7 +52,8 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
     refuse(UNFINISHED_RUN);
     return;
   }
-  const input = withMissedTimes(beginIfUntaken(asked.input, stored), stored, services);
+  const begun = beginIfUntaken(asked.input, stored);
+  const input = withMissedTimes(begun, stored, services, asked.input.resumePending);
   const request = { ...asked, input };
 
   const runGeneration = reserved ?? runs.reserveRunGeneration(sessionId);
@@ -105,14 +106,20 @@ export async function runMessage(asked: MessageRequest, needs: OrchestratorNeeds
 
 const SCHEDULED = /<!--[A-Z]+_SCHEDULED_RUN-->\s*$/;
 
-/** If a person sends the message of a scheduled task again, the run is still for the time that the task has planned. */
+/**
+ * If the message of a scheduled task is sent again, or begins only after an interruption, its run is still for the time
+ * that the task has planned. The task tells it by itself to the runs that it starts.
+ */
 function withMissedTimes(
   input: AgentSendMessageInput,
   { id, sourceAutomationId }: AgentSessionMeta,
   { hooks }: RunServices,
+  isResumed = false,
 ): AgentSendMessageInput {
-  if (input.automationContext || !sourceAutomationId || !SCHEDULED.test(input.userMessage)) return input;
-  return { ...input, automationContext: hooks.tellMissedTimes(sourceAutomationId, id) };
+  const { automationContext: told = "", userMessage } = input;
+  if (!sourceAutomationId || !SCHEDULED.test(userMessage) || (told && !isResumed)) return input;
+  const times = hooks.tellMissedTimes(sourceAutomationId, id);
+  return told.includes(times) ? input : { ...input, automationContext: told + times };
 }
 
 /** Returns nothing if there is nothing to run: the message was refused or stopped, or a specialist answers it. */
