@@ -370,7 +370,10 @@ describe.concurrent("faulty pages", () => {
       ref: await refOf(id, "下单"),
       condition: { kind: "text", value: "已下单" },
     });
-    expect([wait, state.activity?.summary]).toEqual([null, expect.stringContaining("这一步已经完成，但没有看到结果")]);
+    expect([wait, state.activity?.summary]).toEqual([
+      null,
+      expect.stringContaining("这一步已经完成，但网页还没有回应"),
+    ]);
     await expect.poll(() => run(id, "clicks").catch(String)).toBe(1);
   });
 

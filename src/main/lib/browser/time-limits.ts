@@ -60,7 +60,8 @@ function toAbortedError({ reason }: AbortSignal): BrowserOperationAbortedError {
 
 /** What is said of a step that was made although its effect can't be seen, so that it isn't made again. */
 export function describeUnseen(error: unknown): string {
-  return `这一步已经完成，但没有看到结果：${errorMessage(error)}`;
+  const isBusy = error instanceof BrowserCdpTimeoutError;
+  return `这一步已经完成，但${isBusy ? `网页还没有回应，${BUSY}` : `没有看到结果：${errorMessage(error)}`}`;
 }
 
 /** The step itself isn't cancelled. If it answers later, that is ignored. */
