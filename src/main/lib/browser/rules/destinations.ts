@@ -10,6 +10,8 @@ export const INVALID_DESTINATION = "浏览器地址或搜索内容无效。";
 const INTRANET_SUFFIXES = [".local", ".internal", ".intranet", ".corp"];
 const SCHEME = /^[a-z][a-z\d+.-]*:/i;
 const HOST_AND_PORT = /^[^/?#:\s]+:\d+(?:$|[/?#])/;
+/** Such as "site:example.com 报价", or the text of an error. */
+const WORDS_WITH_COLON = /^[^/\\\s]+:(?![/\\]).*\s/s;
 const OWN_CONTENT = /^(?:blob|data):/i;
 
 export interface BrowserDestination {
@@ -53,6 +55,7 @@ function readQuad(host: string): number[] {
 // --- What is typed ---------------------------------------------------------------------------------------------------
 
 export function isLikelyUrl(value: string): boolean {
+  if (WORDS_WITH_COLON.test(value) && !HOST_AND_PORT.test(value) && !OWN_CONTENT.test(value)) return false;
   if (value.startsWith("//") || SCHEME.test(value)) return true;
   if (/\s/.test(value)) return false;
   const host = URL.parse(`http://${value}`)?.hostname;

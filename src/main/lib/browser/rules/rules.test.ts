@@ -18,6 +18,7 @@ import { assertUploadPaths } from "./uploads.ts";
 
 test.each([
   ["localhost:3000", "http://localhost:3000/"],
+  ["localhost:3000/a b", "http://localhost:3000/a%20b"],
   ["localhost:443", "https://localhost/"],
   [" 192.168.1.2/a ", "http://192.168.1.2/a"],
   ["172.32.0.1", "https://172.32.0.1/"],
@@ -26,6 +27,8 @@ test.each([
   ["//example.com", "https://example.com/"],
   ["about:blank", "about:blank"],
   ["天气 a.b", "https://www.google.com/search?q=%E5%A4%A9%E6%B0%94%20a.b"],
+  ["site:a.b 天气", "https://www.google.com/search?q=site%3Aa.b%20%E5%A4%A9%E6%B0%94"],
+  ["data:text/html,a b", "data:text/html,a b"],
   ["10.0.0.1:70000", "https://www.google.com/search?q=10.0.0.1%3A70000"],
 ])("%s leads to %s", (input, url) => {
   const fallbackUrl = url.includes("google") ? url.replace("google", "bing") : undefined;
@@ -43,6 +46,7 @@ test.each([
   ["a/..", "linux", "download-7"],
   [" \u0001 ", "linux", "download-7"],
   ["a".repeat(300), "linux", "a".repeat(180)],
+  [`${"a".repeat(300)}.pdf`, "linux", `${"a".repeat(176)}.pdf`],
   [`a.${"长".repeat(100)}`, "linux", `a.${"长".repeat(79)}`],
   ["CON.txt", "linux", "CON.txt"],
   ["con.tar.gz", "win32", "_con.tar.gz"],
