@@ -467,6 +467,14 @@ test.each([
   expect(layOutPage(page)).toBe("水管\t8.0 每件含税\t16.0\n龙头\t3.5 每件含税\t70.0");
 });
 
+test("small print below a name belongs to it if the amounts of its row follow, and is a line of its own if not", () => {
+  const row = (y: number, name: string, amount: string) => [
+    ...[piece(name, 0, y), piece("含安装", 0, y + 12, 8), piece(amount, 150, y)],
+  ];
+  expect(layOutPage([...row(0, "水管", "16"), ...row(40, "龙头", "70")])).toBe("水管含安装\t16\n龙头含安装\t70");
+  expect(layOutPage(row(0, "云图科技", "发票"))).toBe("云图科技\n含安装\n发票");
+});
+
 test.each([
   ["below", 12],
   ["above", -12],

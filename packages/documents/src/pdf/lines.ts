@@ -218,24 +218,28 @@ function joinLines(lines: readonly Line[]): Block[] {
   const blocks: Block[] = [];
   for (const [index, line] of lines.entries()) {
     const last = blocks.at(-1)?.at(-1);
-    // Words below an amount begin another row, unless its own goes on beside them.
-    const isBelowAmount = last && isFigure(last.text) && !isFigure(line.text) && line.left < last.left;
-    const isRow = isBelowAmount && !isGoingOn(lines, index, last);
-    if (last && !isRow && isNextLine(line, last)) blocks.at(-1)!.push(line);
+    if (last && isPartOfCell(lines, index, last)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
   return blocks;
 }
 
-/** Whether the text after the words below an amount stands further up again, on the amount's right. */
-function isGoingOn(lines: readonly Line[], words: number, amount: Line): boolean {
-  let end = words + 1;
+/** Words below an amount and small print begin another text, unless the row above them goes on. */
+function isPartOfCell(lines: readonly Line[], index: number, above: Line): boolean {
+  const line = lines[index]!;
+  const isSmall = line.size < above.size && !isNextLine(line, above);
+  if (!isNextLine(isSmall ? { ...line, size: above.size } : line, above)) return false;
+  const isBelowAmount = isFigure(above.text) && !isFigure(line.text) && line.left < above.left;
+  if (!isSmall && !isBelowAmount) return true;
+  let end = index + 1;
   while (lines[end] && isNextLine(lines[end]!, lines[end - 1]!)) end++;
   const next = lines[end];
-  if (!next || next.left < amount.right) return false;
+  if (!next || next.left < above.right || (isSmall && !isAmount(next))) return false;
   const [height, space] = [middleOf(next), next.size * 0.5];
-  return height > middleOf(lines[end - 1]!) + space && height < middleOf(amount) + space;
+  return height > middleOf(isSmall ? line : lines[end - 1]!) + space && height < middleOf(above) + space;
 }
+
+const isAmount = ({ text }: Line) => isFigure(text) && !YEAR.test(text);
 
 function isNextLine(line: Line, above: Line): boolean {
   const [small, large] = [Math.min(line.size, above.size), Math.max(line.size, above.size)];
@@ -323,7 +327,7 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
   // In a CV, a date stands beside the company, and the texts above and below that are no long name.
   const others = row.filter((block) => block !== cell).flat();
   const isDated = others.some(({ text }) => YEAR.test(text));
-  const hasAmount = others.some(({ text, left }) => left > line.left && isFigure(text) && !YEAR.test(text));
+  const hasAmount = others.some((other) => other.left > line.left && isAmount(other));
   if (!hasAmount && (step > 0 || isDated)) return undefined;
   const nameIn = (index: number) => rows[index]?.find((block) => isMet(line, block[0]!)) ?? rows[index]?.[0];
   const gapBelow = (index: number) =>
