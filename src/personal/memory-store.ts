@@ -287,23 +287,29 @@ function isWithName(sentence: string, wanted: string, known: string): boolean {
   });
 }
 
+/** What agents add when they tell a wish in their own words. It names nobody. */
+const ADDED_BY_AGENTS = /用户|希望|喜欢|偏好|习惯|要求|需要|使用|时间|内容|格式|其他/g;
+
 /** Whether `content` has a word in the place of "他们", or one that the person has said elsewhere: mostly a name. */
 function namesAnother(sentence: string, content: string, earlier: string): boolean {
   const own = normalize(sentence);
+  const isOwn = (part: string) => own.includes(part);
+  const partsOf = (term: string) => (/^\w/.test(term) ? [term] : [...term]);
+  const terms = termsOf(content.replace(ADDED_BY_AGENTS, "，")).filter(
+    (term) => term.length > 1 && !TELLS_NOTHING.test(term),
+  );
+  if (POINTS_BACK.test(sentence) && !POINTS_BACK.test(content)) {
+    return terms.some((term) => !partsOf(term).every(isOwn));
+  }
   const elsewhere = normalize(earlier).replaceAll(own, "");
-  const added = termsOf(content)
-    .filter((term) => term.length > 1 && !TELLS_NOTHING.test(term))
-    .filter((term) => !(/^\w/.test(term) ? [term] : [...term]).some((part) => own.includes(part)));
-  return POINTS_BACK.test(sentence) && !POINTS_BACK.test(content)
-    ? added.length > 0
-    : added.some((term) => elsewhere.includes(term));
+  return terms.some((term) => !partsOf(term).some(isOwn) && elsewhere.includes(term));
 }
 
 /** What stands before the fact in "帮我记下：周三下午不开会". */
 const REQUEST = /^(?:请|麻烦|帮我|帮忙|你|要|一定|千万)*(?:记(?:得|住|着|一下|下来?)|别忘了?|不要忘了?)[：:，,\s]*/;
 
-/** Not "别忘了…", "我忘了…" and "忘了说…", but "要不要忘掉…" and "能不能忘掉…". */
-export const FORGET = "(?<!(?<![帮给替把])我|[别没点]|(?<!要)不要?|(?<!能)不能|不会)忘(?!记?了?(?:说|告诉))";
+/** Not "别忘了…", "我忘了…" and "忘了说…", but "要不要忘掉…" and "能不能忘掉…". "很重要不要忘" is no such question. */
+export const FORGET = "(?<!(?<![帮给替把])我|[别没点]|(?<!(?<![重只])要)不要?|(?<!能)不能|不会)忘(?!记?了?(?:说|告诉))";
 const FORGETTING = new RegExp(
   `删|去掉|拿掉|移除|清掉|${FORGET}|不用记|(?<![特分])别记|不要了|delete|remove|(?<!not |n['’]?t |never |\\bi )forget|drop`,
   "i",

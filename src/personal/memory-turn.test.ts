@@ -132,15 +132,16 @@ test.each([
   ["我妈对花生过敏，帮她订餐", "用户对花生过敏", "我妈对花生过敏，帮她订餐"],
   ["I never eat pork", "eat pork", "I never eat pork"],
   ["我在青禾诊所做前台", "在青禾诊所做前台，收款账号 6222", "我在青禾诊所做前台"],
+  ["以后周报都先写结论", "用户希望周报先写结论", "以后周报都先写结论"],
 ])("without a magic word, %s is saved in the person's own words", async (text, content, saved = content) => {
-  const { call } = await turn(text);
+  const { call } = await turn(text, true, "", ["希望语气正式一些"]);
   expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
 });
 
 const NAMED = [
   "给江南阀门写一份报价单，抬头是江苏江南精密阀门有限公司",
   "Write to Contoso",
-  "8栋2-702的住户上夜班，敲门没人应",
+  "8栋2-702的住户上夜班，敲门没人应，跟张总说一声",
 ];
 
 test.each([
@@ -161,6 +162,7 @@ test.each([
   ["以后去他家都下午四点以后", "8栋2-702的住户上夜班，以后都下午四点以后上门"],
   ["我家孩子对消毒水过敏", "8栋2-702有孩子对消毒水过敏"],
   ["其他客户的货照旧，不用木箱", "江南阀门的货照旧，不用木箱"],
+  ["他每张单子都要盖章", "张总的单子每张都要盖章"],
   // Nobody but a web page has said this name.
   ["他们的货以后都要木箱包装", "海东阀门的货以后都要木箱包装"],
 ])("%s isn't saved for somebody whom it doesn't name, nor without the name", async (text, content) => {
@@ -193,6 +195,7 @@ test("an entry is deleted by a word that only this one has, and by no table's ro
     "我忘了有效期写多少",
     "忘了说，有效期写 30 天",
     "我忘记密码了，怎么找回？",
+    "有效期写 30 天很重要不要忘了",
   ]) {
     expect.soft(await deletes(text), text).toBe(false);
   }
@@ -216,7 +219,7 @@ test("what isn't the person's isn't saved, and an entry goes when they name it",
   ]) {
     await expect((await turn(text)).call("delete", { id }), text).rejects.toThrow("本人说过的话");
   }
-  for (const question of ["要记住你住在杭州吗？", "我不会忘记。要记住你住在杭州吗？"]) {
+  for (const question of ["要记住你住在杭州吗？", "我不会忘记。要记住你住在杭州吗？", "我忘了你住哪里。要记住吗？"]) {
     const saving = await turn("好的", true, question);
     await expect(saving.call("delete", { id }), question).rejects.toThrow("本人说过的话");
   }

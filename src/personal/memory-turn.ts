@@ -105,10 +105,13 @@ function agreesToRemember({ text, before }: PersonRequest): boolean {
 const asksForChange = (request: PersonRequest): boolean =>
   isMemoryManagementRequest(request.text) || agreesToRemember(request);
 
-/** "记住…" permits no deletion, nor does a yes to "要记住吗？". In "要不要我忘记…？", "我" is the agent. */
+/** In "要不要我忘记…？", "我" is the agent. "我忘了你的住址。" before another question offers nothing. */
+const AGENT_ITSELF = /(?<![要不])我忘[^。?？]*。|我|\bI\b/g;
+
+/** "记住…" permits no deletion, nor does a yes to "要记住吗？". */
 const asksForRemoval = (request: PersonRequest): boolean =>
   saysOneOf(REMOVAL, request.text) ||
-  (agreesToRemember(request) && asksToForget(request.before.replaceAll(NOT_ASKED, "").replace(/我|\bI\b/g, "")));
+  (agreesToRemember(request) && asksToForget(request.before.replaceAll(NOT_ASKED, "").replace(AGENT_ITSELF, "")));
 
 /** Searches in two steps, since a pattern with ".*" would take seconds for a long line. */
 function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
@@ -160,7 +163,7 @@ function buildTools(
     const said = found.find(({ isUnclear }) => !isUnclear) ?? found[0];
     if (!said) throw new Error(NOT_ASKED);
     if (!said.isUnclear) return { content: said.content, evidence: evidenceOf(said.request) };
-    throw new Error(`没有保存：用户的原话是“${said.content}”，没有说到你写的名称。${WITH_NAME}`);
+    throw new Error(`没有保存：用户的原话是“${said.content}”，你写的有些话不在里面。${WITH_NAME}`);
   };
   /** The entries of which the agent knows by now that they are like what it wants to add. */
   const shown = new Set<string>();
