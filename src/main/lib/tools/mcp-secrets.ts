@@ -10,9 +10,12 @@ type TakeOut = (secret: string) => string;
 const CHOICE =
   /^(?:true|false|on|off|yes|no|none|debug|info|warn|error|production|development|test|stdio|sse|https?|\d{1,5})$/i;
 const ADDRESS = /^([a-z][a-z\d+.-]*:\/\/)(?:([^\s/:@]*)(?::(?!\d+\/)(.*))?@)?([^/?#;]*)([^?#]*)(\?[^#]*)?(#.*)?$/is;
-/** As in "user:password@tcp(db:3306)/shop", behind a blank, a quote or "=". A package or an image has a version there. */
+/**
+ * As in "user:password@tcp(db:3306)/shop", behind a blank, a quote or "=". Not as in "jdbc:mysql://db". A package or an
+ * image has a version there.
+ */
 const LOGIN =
-  /(?<![^\s"'=;,{(])([^\s:/@="'(]+:)(?!\/\/)([^\s"']{1,200})(?=@(?:\w+\(|\/|(?!sha256:)[\w.-]+:\d+(?:\/|(?![\w.]))))/g;
+  /(?<![^\s"'=;,{(])([^\s:/@="'(]{1,80}:)(?!(?:\w+:)*(?:\/\/|@))([^\s"']{1,200})(?=@(?:\w+\(|\/|(?!sha256:)[\w.-]+:\d+(?:\/|(?![\w.]))))/g;
 const HOOK = /^(?:web)?hooks?(?:\.|$)/i;
 /** The quotes may be escaped, in a text within a text. */
 const NAMED_IN_JSON = /(\\?["']([\w.-]+)\\?["']\s*:\s*\\?["'])((?:[^"'\\]|\\[^"'])+)/g;
