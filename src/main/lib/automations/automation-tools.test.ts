@@ -75,9 +75,10 @@ test("a trial takes away none of a task's runs, whose agents learn which one thi
     seen.now = task(id).nextRunAt!;
     await until(() => task(id).runCount === count);
   }
-  const told = world.adapter.queries.map(({ systemPrompt }) => /共 2 次，(.+?)）/.exec(String(systemPrompt))?.[1]);
+  const contexts = world.adapter.queries.map(({ systemPromptSections }) => systemPromptSections?.task ?? "");
+  const told = contexts.map((context) => /共 2 次，(.+?)）/.exec(context)?.[1]);
   expect(told).toEqual(["已执行 0 次，这次不计入", "这是第 1 次", "这是最后一次"]);
-  const admitted = world.adapter.queries.map(({ systemPrompt }) => String(systemPrompt).includes("这次是手动运行"));
+  const admitted = contexts.map((context) => context.includes("这次是手动运行"));
   expect(admitted).toEqual([true, false, false]);
   const { automation } = await call("get_automation", { id });
   expect(Object.keys(automation).filter((name) => name.startsWith("next"))).toEqual([]);

@@ -138,7 +138,7 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
   const query = await queryFor(world, id, "go", { ...automation, permissionModeOverride: "plan" });
   expect(query).toMatchObject({ maxBudgetUsd: 2, permissionMode: "plan" });
   expect(query).not.toHaveProperty("maxTurns");
-  expect(query.systemPrompt).toContain("\n\n## 定时任务执行上下文\n\n每天早上");
+  expect(query.systemPromptSections?.task).toBe("## 定时任务执行上下文\n\n每天早上");
   const kinds = world.seen.map(({ event }) => event.type);
   expect(kinds.slice(0, 3)).toEqual(["run_started", "enter_plan_mode", "plan_mode_changed"]);
   const last = world.page.sentOn("agent:stream:event").at(-1) as [{ payload: unknown }];
@@ -152,7 +152,8 @@ test("a scheduled message that is sent again, or begins after a crash, is still 
   using world = openTestWorld({ scripts: [reply("Fine")] });
   world.services.hooks.tellMissedTimes = (...run) => `planned: ${run}`;
   const id = world.newSession({ initial: { sourceAutomationId: "task" } });
-  const told = () => world.adapter.queries.at(-1)?.systemPrompt?.split(`planned: task,${id}`).length === 2;
+  const told = () =>
+    world.adapter.queries.at(-1)?.systemPromptSections?.task?.split(`planned: task,${id}`).length === 2;
   const userMessage = "report\n<!--VELMORA_SCHEDULED_RUN-->";
   const seen = [];
   for (const fields of [{ retryOfErrorUuid: "error" }, { automationContext: "By the task." }]) {

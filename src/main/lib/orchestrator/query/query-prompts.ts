@@ -132,14 +132,15 @@ export function buildSystemPrompts(
     teamAgent: binding.role,
     legacyProjectInstructions: project?.sources,
   });
-  const task = input.automationContext && `\n\n## 定时任务执行上下文\n\n${input.automationContext}`;
+  const task = input.automationContext && `## 定时任务执行上下文\n\n${input.automationContext}`;
   const instructionFiles = [ownRules, project].flatMap((found) => found?.sources ?? []);
   const place = { session, workspace };
   const attached = buildPiAdditionalDirectoriesPrompt(directories, collectAttachments(place), place).trim();
   return {
-    systemPrompt: `${prompt}${task ?? ""}`,
+    systemPrompt: prompt,
     systemPromptSections: {
       ...sections,
+      ...(task && { task }),
       ...(memory !== undefined && { memory }),
       ...(attached && { directories: attached }),
     },
