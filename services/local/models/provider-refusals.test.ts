@@ -45,7 +45,9 @@ test("a malformed request has no cause, and an error that isn't a text is read a
   expect(sentenceIn(said)).toContain("extra_forbidden");
   expect(sentenceIn('[{"error":{"message":"Unknown name"}}]')).toBe("Unknown name");
   expect(sentenceIn("<html>")).toBeUndefined();
-  expect(sentenceIn('{"error":{"message":{"text":"Too hot","code":3}}}')).toBe("Too hot");
+  for (const name of ["text", "reason"]) {
+    expect(sentenceIn(`{"error":{"message":{"${name}":"Too hot","code":3}}}`)).toBe("Too hot");
+  }
   const complaints = ["store", "temperature"].map((name) => ({ loc: ["body", name], msg: "Not permitted" }));
   expect(sentenceIn(JSON.stringify({ message: { detail: complaints } }))).toBe(
     "store: Not permitted; temperature: Not permitted",

@@ -185,7 +185,9 @@ function textWithin(value: unknown): string | undefined {
   if (typeof value === "string") return value;
   if (Array.isArray(value)) return value.flatMap((each) => textWithin(each) ?? []).join("; ") || undefined;
   if (!isRecord(value)) return undefined;
-  const text = [value.message, value.msg, value.detail, value.text, value.error].map(textWithin).find(Boolean);
+  const texts = Object.values(value).filter((each) => typeof each === "string");
+  const known = [value.message, value.msg, value.detail, value.text, value.error].map(textWithin);
+  const text = [...known, texts.join("; ")].find(Boolean);
   const place = Array.isArray(value.loc) ? value.loc.at(-1) : undefined;
   return text && place !== undefined ? `${place}: ${text}` : text;
 }
