@@ -47,7 +47,7 @@ const LOOKING = [
   "cloc --vcs=git --json .; ffprobe -v error -of json a; man -k b; bat -n c; jobs -l; export PAGER=cat; sar -w",
   'man -P cat ls; export PATH="$HOME/.cargo/bin:/usr/local/go/bin:$PATH"; go version',
   "terraform plan; aws ec2 describe-instances; gcloud compute instances list; gh api repos/a/b/pulls; helm list -A",
-  "fd -Hx wc -l; fd -tx; kubectl get pods -o yaml; pip install --dry-run --report - a; gradle -p app tasks --all",
+  "fd -Hx wc -l; fd -tx; fd --exec=cat; kubectl get pods -o yaml; pip install --dry-run --report - a; gradle -p app tasks --all",
   "rg -n -- --fix a; rg -e --fix a; grep -e --write b; git grep -- --log-file; mvn -pl core dependency:tree -DoutputType=dot",
   "phpcs --report-width=120 a; tsc --noEmit --incremental false; mypy --cache-dir /dev/null a; http --print=Hh a.example",
   "sometool --version; python -m pip list; perl -ne 'print if /a/' b; redis-cli keys 'a*'",

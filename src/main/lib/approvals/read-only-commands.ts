@@ -93,10 +93,9 @@ function reads(words: Arguments): boolean {
   if (name === "find") return findReads(args);
   if (name === "fd" || name === "fdfind") {
     // The program may be in the same word, as in "-xrm" and "--exec=rm".
-    return (
-      !has(args, /^(?:-[HIusigFalLp01q]*[xX].|--exec(?:-batch)?=)/) &&
-      findReads(args, /^(?:-[HIusigFalLp01q]*[xX]|--exec(?:-batch)?)$/)
-    );
+    if (has(args, /^-[HIusigFalLp01q]*[xX]./)) return false;
+    const words = args.flatMap((arg) => /^(--exec(?:-batch)?)=(.*)$/s.exec(arg)?.slice(1) ?? arg);
+    return findReads(words, /^(?:-[HIusigFalLp01q]*[xX]|--exec(?:-batch)?)$/);
   }
   if (READERS.includes(name)) return true;
   const rule = READING_PROGRAMS.get(name);
