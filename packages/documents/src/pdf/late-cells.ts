@@ -47,7 +47,7 @@ function placeByRules(lines: readonly Line[]): Line[] {
   );
   for (const [floor, row] of rows) {
     const count = row.filter((line) => late.has(line)).length;
-    const cells = count > 0 && count < row.length ? toCells(row) : [];
+    const cells = count > 0 && count < row.length && !hasBlank(row) ? toCells(row) : [];
     const isRow = cells.length > 1 && cells.every((cell) => cell.filter(({ text }) => isFigure(text)).length < 2);
     if (isRow) rows.set(floor, cells.flat());
     else rows.delete(floor);
@@ -74,6 +74,12 @@ const isWithin = ({ y }: Line, text: readonly Line[]) => {
   const space = text[0]!.size * SAME_ROW;
   return y < text[0]!.y + space && y > text.at(-1)!.y - space;
 };
+
+/** Whether blank space lies between the lines, as between an address and the head of the table below it. */
+function hasBlank(row: readonly Line[]): boolean {
+  const sorted = row.toSorted((one, other) => other.y - one.y);
+  return sorted.some(({ y, size }, index) => index > 0 && sorted[index - 1]!.y - y > size * NEXT_LINE);
+}
 
 function toCells(row: readonly Line[]): Line[][] {
   const cells: Line[][] = [];

@@ -500,14 +500,16 @@ test("the last sum keeps its own name, also where a line is drawn below the othe
   expect(layOutPage(page)).toBe("小计\t90\n税\t10\n已付\n应付\t100");
 });
 
-test("an address that is written last isn't a part of the head of the table below it", () => {
+test("an address and a date that are written last aren't a part of the head of the table below them", () => {
   const rules = [30, 60].map((y) => ({ left: -5, right: 400, top: 798 - y, bottom: 798 - y }));
   const table = [
     ...[piece("品名", 0, 25), piece("数量", 100, 25), piece("金额", 200, 25)],
     ...[piece("水管", 0, 45), piece("2", 100, 45), piece("16", 200, 45)],
   ];
-  const late = [piece("云图科技", 0, -40), piece("文三路", 0, -28), piece("十二月到期", 190, -28)];
-  expect(layOutPage([...table, ...late], rules)).toBe("品名\t数量\t金额\n水管\t2\t16\n云图科技\n文三路\t\t十二月到期");
+  const [address, date] = [[piece("云图科技", 0, -40), piece("文三路", 0, -28)], piece("十二月到期", 190, -28)];
+  const rows = "品名\t数量\t金额\n水管\t2\t16";
+  expect(layOutPage([...table, ...address, date], rules)).toBe(`${rows}\n云图科技\n文三路\t\t十二月到期`);
+  expect(layOutPage([...address, ...table, date], rules)).toBe(`云图科技\n文三路\t\t十二月到期\n${rows}`);
 });
 
 test.each([
