@@ -18,8 +18,8 @@ const COMPLETE = names("br hr input wbr p li dd dt");
 const TAG = /^<(\/?)([a-z][a-z\d]*)(\s[\s\S]*?)?\/?>$/i;
 const COMMENT = /^<!--(?:(?!-->)[\s\S])*-->$/;
 const WHOLE_PAGE = /^\s*(?:<\?xml[^>]*>\s*)?(?:<!--(?:(?!-->)[\s\S])*-->\s*)*<(?:!doctype\s+html|html)\b/i;
-/** Stands before tags that begin a line, so that they count as parts of a text. No draft contains this character. */
-const GUARD = "\ufdd0";
+/** Stands before what would begin a block, so that it counts as a part of a text. No draft contains this character. */
+export const GUARD = "\ufdd0";
 
 /** Stands for a tag that parts paragraphs. A heading of level `depth` may follow. */
 interface Cut {

@@ -56,13 +56,22 @@ test("a draft that is a block of code as a whole is opened, and other code stays
 test.each([
   "尺寸（长*宽*高）120*60*75，另有 80*40*75",
   "单价*3*12个月，金额*5%*30",
-  "139****0172，张**、李**、王*、赵*",
+  "总价=单价*数量*税率",
+  "139****0172，尾号****8000，张**、李**、王*、赵*，张*丰、李*梅",
   "8~10 点，12~15 点",
   "2026. 3. 9 修订",
   "签字：____，日期：____，",
   "文件在 \\\\nas\\公共 里",
 ])("signs that people mean themselves stay: %s", (draft) => {
   expect(read(draft)).toEqual([`paragraph: ${draft}`]);
+});
+
+test("words between stars are emphasised inside a sentence, too", () => {
+  const [paragraph] = parseDraft("这是*重点*，截至*3月9日*止，他*不*同意，长*宽*高，\\\\\\\\nas\\公共", []).content
+    .children;
+  const parts = paragraph?.type === "paragraph" ? paragraph.children : [];
+  expect(parts.flatMap((part) => (part.type === "emphasis" ? plainText(part) : []))).toEqual(["重点", "3月9日", "不"]);
+  expect(plainText(paragraph!)).toMatch(/长\*宽\*高，\\\\nas\\公共$/);
 });
 
 test("what a document wouldn't show stands in its text", () => {

@@ -1,12 +1,12 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
 import { dropForbidden } from "@velmora/documents/xml-text.ts";
-import type { Code, Definition, LinkReference, List, Nodes, Root, RootContent, Table, Text } from "mdast";
+import type { Code, Definition, LinkReference, Nodes, Root, RootContent, Table, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
 import { Problem } from "./commands.ts";
-import { parseWithHtml } from "./draft-html.ts";
+import { GUARD, parseWithHtml } from "./draft-html.ts";
 import { putBackSigns, remarkPlainSigns } from "./plain-signs.ts";
 
 declare module "mdast" {
@@ -34,6 +34,9 @@ export const DOCUMENT_SETTINGS = [
   "color",
 ] as const;
 
+/** "2026. 3. 9" is a date, and no list that begins with its 2026th point. */
+const DATE = /^([ \t>*+-]*\d{4})(?=\. +\d{1,2}\. *\d)/gm;
+
 const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** `known` are the settings that the document has; any other is a mistake. */
@@ -51,7 +54,8 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     }
     settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
   }
-  const content = parseWithHtml(keepDates(source.slice(block?.[0].length ?? 0)), parseMarkdown);
+  const body = source.slice(block?.[0].length ?? 0);
+  const content = parseWithHtml(body.replace(DATE, `$1${GUARD}`), parseMarkdown);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   joinLines(content);
@@ -68,16 +72,6 @@ export function parseMarkdown(text: string): Root {
   const content = parser.parse(text);
   putBackSigns(content);
   return content;
-}
-
-/** "2026. 3. 9" is a date, and no list that begins with its 2026th point. */
-function keepDates(text: string): string {
-  if (!/^ {0,3}\d{4}[.)] /m.test(text)) return text;
-  const isDate = (node: RootContent) => node.type === "list" && node.children.length === 1 && (node.start ?? 0) >= 1000;
-  const date = parseMarkdown(text).children.find(isDate);
-  if (!date) return text;
-  const dot = date.position!.start.offset! + String((date as List).start).length;
-  return keepDates(`${text.slice(0, dot)}\\${text.slice(dot)}`);
 }
 
 /**

@@ -8,12 +8,9 @@ const LETTER = /[\p{L}\p{N}]/u;
 
 /** Whether `count` such signs between two characters are a part of the text. */
 const MEANT: Record<string, (count: number, before: string, after: string) => boolean> = {
-  "*": (count, before, after) =>
-    count === 1
-      ? LETTER.test(before) && LETTER.test(after) && DIGIT.test(before + after)
-      : DIGIT.test(before) && DIGIT.test(after),
+  "*": (count, before, after) => count > 3 || (DIGIT.test(before) && DIGIT.test(after)),
   _: (count) => count > 2,
-  "\\": (count, before, after) => count === 2 && !LETTER.test(before) && LETTER.test(after),
+  "\\": (count, before, after) => count === 2 && !/[\p{L}\p{N}\\]/u.test(before) && LETTER.test(after),
 };
 
 type Construct = Extract<
@@ -49,19 +46,28 @@ export function remarkPlainSigns(this: Processor): void {
   this.data().micromarkExtensions?.push({ text });
 }
 
+/**
+ * What stands between two stars inside a sentence without being emphasised: a factor as in "长*宽*高", "a*b*c" and
+ * "单价*3*月数", or all between the signs of two products or of two hidden names as in "张*丰、李*梅". All other words are emphasised, as in a message.
+ */
+const BETWEEN_STARS = /^([长宽高厚深a-z]|[\d.,]+|.*\*.*|\p{Script=Han}[、，。；（\s].*)$/isu;
+
 /** Puts back the signs of "长*宽*高" and "张**、李**", which only what they enclose tells from those of Markdown. */
 export function putBackSigns(node: Nodes): void {
   if (!("children" in node)) return;
   const children = node.children as Nodes[];
   for (const child of children) putBackSigns(child);
   const ends = (part: Nodes | undefined, end: RegExp) => part?.type === "text" && end.test(part.value);
+  const isFormula = children.some((part) => ends("children" in part ? part.children[0] : part, /[=＝]/));
   node.children = children.flatMap((child, index): Nodes[] => {
     if (child.type !== "emphasis" && child.type !== "strong") return [child];
-    const isFactor =
+    const [first] = child.children;
+    const isInside =
       child.type === "emphasis" &&
       ends(children[index - 1], /[\p{L}\p{N}]$/u) &&
-      ends(children[index + 1], /^[\p{L}\p{N}]/u);
-    if (!isFactor && !ends(child.children[0], /^[、，。；：）】》,;)]/)) return [child];
+      ends(children[index + 1], /^[\p{L}\p{N}]/u) &&
+      (isFormula || ends(first, BETWEEN_STARS));
+    if (!isInside && !ends(first, /^[、，。；：）】》,;)]/)) return [child];
     const sign = { type: "text", value: child.type === "strong" ? "**" : "*" } as const;
     return [sign, ...child.children, { ...sign }];
   }) as typeof node.children;
