@@ -4,6 +4,7 @@ import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { createContext, type ReactNode, use, useEffect, useMemo, useRef } from "react";
 import { sessionWorkflowRunsAtom } from "../conversation/delegation/background-run-status.ts";
+import { getIpcErrorMessage } from "../rules/errors.ts";
 import { sameList, setMapKey } from "../state/collections.ts";
 import { workspaceFilesVersionAtom } from "../state/files.ts";
 import {
@@ -72,7 +73,7 @@ function followWorkflows(store: Store, sessionId: string): () => void {
       const newestFirst = runs.toSorted((a, b) => b.startedAt - a.startedAt);
       show({ runs: keepSame(current().runs, newestFirst), drafts: keepSame(current().drafts, drafts), error: "" });
     },
-    (error) => show({ error: String(error) }),
+    (error) => show({ error: getIpcErrorMessage(error, String(error)) }),
   );
   const requestCells = [pendingAskUserRequestsAtom, pendingPermissionRequestsAtom, pendingPlanApprovalsAtom];
   const subscriptions = [
