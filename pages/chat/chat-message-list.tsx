@@ -1,4 +1,5 @@
 // The messages of a chat, followed by the reply in progress.
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useFindInChat } from "../conversation/conversation-target.ts";
@@ -108,7 +109,7 @@ function useRailItems(conversationId: string, messages: ShownMessage[]) {
         id,
         role,
         model,
-        preview: stripContextBlocks(content).slice(0, PREVIEW_LENGTH),
+        preview: headOf(stripContextBlocks(content), PREVIEW_LENGTH),
         ...(role === "user" && { avatar }),
       })),
     [messages, avatar],

@@ -4,6 +4,7 @@ import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-messa
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { type CompactStatus, getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
@@ -47,7 +48,7 @@ export function buildAgentMiniMapItems(messages: SDKMessage[], avatar: string): 
 
 export function chatMessagesToOutline(messages: readonly ConversationMessage[], avatar: string): SessionOutlineItem[] {
   return messages.flatMap(({ id, role, content, model }): SessionOutlineItem[] => {
-    const preview = stripContextBlocks(content).slice(0, PREVIEW_LENGTH);
+    const preview = headOf(stripContextBlocks(content), PREVIEW_LENGTH);
     if (!preview) return [];
     return [
       role === "user"
@@ -60,7 +61,7 @@ export function chatMessagesToOutline(messages: readonly ConversationMessage[], 
 function previewOf(content: unknown): string {
   if (!Array.isArray(content)) return "";
   const said = content.map(describeContentBlock).filter(Boolean).join(" ");
-  return nameMentions(stripContextBlocks(said)).slice(0, PREVIEW_LENGTH);
+  return headOf(nameMentions(stripContextBlocks(said)), PREVIEW_LENGTH);
 }
 
 export function describeContentBlock(block: ContentBlock): string {

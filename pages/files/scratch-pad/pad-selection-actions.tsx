@@ -1,6 +1,7 @@
 // Offers to quote text that is selected in the scratch pad.
 import type { Editor } from "@tiptap/core";
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { useStore } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -110,5 +111,5 @@ function readSelection(content: HTMLElement): Selected | null {
   }
   const whole = range.getBoundingClientRect();
   const box = whole.width || whole.height ? whole : (range.getClientRects()[0] ?? whole);
-  return { text: text.slice(0, MAX_CHARACTERS), x: box.left + box.width / 2, y: Math.max(GAP_PX, box.top - GAP_PX) };
+  return { text: headOf(text, MAX_CHARACTERS), x: box.left + box.width / 2, y: Math.max(GAP_PX, box.top - GAP_PX) };
 }

@@ -1,6 +1,7 @@
 // Creates a session for a task from the quick-task window. The session sends the task as soon as its view is ready.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { QuickTask, QuickTaskFile } from "@velmora/shared/types/quick-task.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -54,7 +55,7 @@ async function open(store: Store, task: QuickTask): Promise<string | undefined> 
     const { id, title } = session;
     const { block, directories } = await attachFiles(store, session, task);
     batch(store, (_get, set) => {
-      set(openTabAtom, { type: "agent", sessionId: id, title: task.text.slice(0, TITLE_LENGTH) || title });
+      set(openTabAtom, { type: "agent", sessionId: id, title: headOf(task.text, TITLE_LENGTH) || title });
       set(pendingAutoSendAtom, {
         sessionId: id,
         message: block + task.text,

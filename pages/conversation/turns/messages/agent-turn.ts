@@ -8,6 +8,7 @@ import {
   isPlainNotice,
 } from "@velmora/shared/utils/compact-status.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { COMPACTION_TEXTS } from "../../../rules/session-outline.ts";
 import {
@@ -178,9 +179,10 @@ const PREVIEW_LENGTH = 200;
 export function getTurnPreview(item: AgentTurn): string {
   switch (item.type) {
     case "user":
-      return nameMentions(
-        parseUserMessageText(stripWorkflowResultMarker(getMessageText(item.message) ?? "")).text,
-      ).slice(0, PREVIEW_LENGTH);
+      return headOf(
+        nameMentions(parseUserMessageText(stripWorkflowResultMarker(getMessageText(item.message) ?? "")).text),
+        PREVIEW_LENGTH,
+      );
     case "system": {
       const status = getSDKCompactStatus(item.message);
       if (status === "noop" && item.message.message) return item.message.message;
@@ -189,8 +191,9 @@ export function getTurnPreview(item: AgentTurn): string {
       return item.message.subtype === "permission_denied" ? "权限检查已拒绝操作" : "";
     }
     case "assistant-turn":
-      return contentTexts(item.assistantMessages.flatMap((message) => expandThinkTags(getContentBlocks(message))))
-        .join(" ")
-        .slice(0, PREVIEW_LENGTH);
+      return headOf(
+        contentTexts(item.assistantMessages.flatMap((message) => expandThinkTags(getContentBlocks(message)))).join(" "),
+        PREVIEW_LENGTH,
+      );
   }
 }
