@@ -1,6 +1,7 @@
 // Finds the tables whose cells are framed by lines. What stands in the same frame is a cell, whatever its lines and
 // distances are, and cells with the same upper side are a row.
-import type { TextPiece } from "./lines.ts";
+import { SAME_BORDER } from "./limits.ts";
+import type { TextPiece } from "./pieces.ts";
 import { isFigure, middleOf } from "./span.ts";
 import { partNames } from "./sums.ts";
 import { boxAround, findTagged, type TaggedTable } from "./tagged.ts";
@@ -13,8 +14,6 @@ export interface Rule {
   top: number;
 }
 
-/** Borders end in each other's width, or a little before. In the page's units. */
-const NEAR = 2.5;
 /** Maps and drawings have more, and no tables. */
 const MOST_RULES = 2000;
 
@@ -93,13 +92,13 @@ function hasRows(cells: readonly FramedCell[], places: ReadonlyMap<TextPiece, nu
   return alone < counts.reduce((sum, count) => sum + count, 0) - alone;
 }
 
-const isSame = (one: number, other: number) => Math.abs(one - other) < NEAR;
+const isSame = (one: number, other: number) => Math.abs(one - other) < SAME_BORDER;
 
 /** Workbooks write some texts late, so that only their place tells whether they stand above or below a table. */
 function isAfter({ width, transform }: TextPiece, index: number, frame: Rule, first: number): boolean {
   const [left, y] = transform.slice(4) as [number, number];
   const isInColumn = left < frame.right && left + width > frame.left;
-  if (isInColumn && y > frame.top - NEAR) return false;
+  if (isInColumn && y > frame.top - SAME_BORDER) return false;
   return index > first || (isInColumn && y < frame.bottom);
 }
 
@@ -109,8 +108,8 @@ function boxOf({ width, transform }: TextPiece, frame: Frame): Rule | undefined 
   const size = Math.hypot(slant, height);
   const [x, y] = [left + Math.min(width, size) / 2, middleOf({ y: baseline, size })];
   if (x < frame.left || x > frame.right || y < frame.bottom || y > frame.top) return undefined;
-  const levels = frame.levels.filter((rule) => rule.left - NEAR < x && rule.right + NEAR > x);
-  const uprights = frame.uprights.filter((rule) => rule.bottom - NEAR < y && rule.top + NEAR > y);
+  const levels = frame.levels.filter((rule) => rule.left - SAME_BORDER < x && rule.right + SAME_BORDER > x);
+  const uprights = frame.uprights.filter((rule) => rule.bottom - SAME_BORDER < y && rule.top + SAME_BORDER > y);
   return {
     left: Math.max(frame.left, ...uprights.map((rule) => rule.left).filter((place) => place <= x)),
     right: Math.min(frame.right, ...uprights.map((rule) => rule.left).filter((place) => place > x)),
@@ -130,10 +129,10 @@ function findFrames(rules: readonly Rule[]): Frame[] {
     const touched = frames.filter((frame) =>
       (isUpright(rule) ? frame.levels : frame.uprights).some(
         (other) =>
-          other.left < rule.right + NEAR &&
-          other.right > rule.left - NEAR &&
-          other.bottom < rule.top + NEAR &&
-          other.top > rule.bottom - NEAR,
+          other.left < rule.right + SAME_BORDER &&
+          other.right > rule.left - SAME_BORDER &&
+          other.bottom < rule.top + SAME_BORDER &&
+          other.top > rule.bottom - SAME_BORDER,
       ),
     );
     const parts = [...touched, own];
@@ -166,8 +165,9 @@ function joinRules(levels: readonly Rule[]): Rule[] {
   const joined: Rule[] = [];
   for (const rule of levels.toSorted((one, other) => one.top - other.top || one.left - other.left)) {
     let last: Rule | undefined;
-    for (let index = joined.length - 1; !last && index >= 0 && rule.top - joined[index]!.top < NEAR; index--)
-      if (rule.left < joined[index]!.right + NEAR && rule.right > joined[index]!.left - NEAR) last = joined[index];
+    for (let index = joined.length - 1; !last && index >= 0 && rule.top - joined[index]!.top < SAME_BORDER; index--)
+      if (rule.left < joined[index]!.right + SAME_BORDER && rule.right > joined[index]!.left - SAME_BORDER)
+        last = joined[index];
     if (last) Object.assign(last, { left: Math.min(last.left, rule.left), right: Math.max(last.right, rule.right) });
     else joined.push({ ...rule });
   }

@@ -1,9 +1,6 @@
 // Puts the cells of a table's rows into columns.
+import { MOST_ROWS_OF_HEAD, SAME_PLACE } from "./limits.ts";
 import { type Cell, isFigure, isMet, type Span, type Word } from "./span.ts";
-
-/** Texts whose left edges are closer together than this belong to the same column. In the page's units. */
-export const SAME_PLACE = 0.5;
-export const MOST_ROWS_OF_HEAD = 2;
 
 export function putInColumns(table: readonly Cell[][], columns: readonly Span[]): string[] {
   return table.map((row) => {

@@ -3,7 +3,7 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { withPrintedSymbols } from "../word/signs.ts";
 import type { Rule } from "./cells.ts";
-import type { TextPiece } from "./lines.ts";
+import type { TextPiece } from "./pieces.ts";
 import { isFigure, type Word } from "./span.ts";
 import { readTags, type TaggedTable } from "./tagged.ts";
 

@@ -3,7 +3,8 @@ import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { commentLine } from "../comments.ts";
 import { joinLines } from "../lines.ts";
 import { type Box, type Matrix, turnBox } from "./drawn.ts";
-import { layOutPage, type TextPiece } from "./lines.ts";
+import { layOutPage } from "./lines.ts";
+import type { TextPiece } from "./pieces.ts";
 
 /** The used part of the library's record, which has no type. `rect` contains the left, bottom, right and top side. */
 interface Annotation {

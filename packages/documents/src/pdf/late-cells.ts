@@ -1,6 +1,7 @@
 // Some programs, such as LibreOffice Calc, write a table in two passes: first the cells with short texts, row by row,
 // and then those whose text has several lines or mixed scripts. If no lines or names tell where these late cells belong,
 // their rows are found here. Otherwise, they would come after the table.
+import { NEXT_LINE, SAME_LINE } from "./limits.ts";
 import { isFigure, isMet, joinCell, type Line, leftOf, middleOf, rightOf, type Span } from "./span.ts";
 
 interface Row {
@@ -8,11 +9,8 @@ interface Row {
   cells: Line[];
 }
 
-/** Distances between lines, as multiples of the font size. Letters and figures of a row may have different heights. */
-const SAME_ROW = 0.5;
 /** So many rows further up, a row may go on after the text of a joined cell. */
 const MOST_JOINED = 4;
-const NEXT_LINE = 1.85;
 /** If more of the late lines than this have no row, the page doesn't contain such a table. */
 const MOST_FAULTS = 0.3;
 const FEW = 3;
@@ -71,7 +69,7 @@ function toTexts(lines: readonly Line[]): Line[][] {
 
 /** Whether a line stands at the height of a text that may be higher. */
 const isWithin = ({ y }: Line, text: readonly Line[]) => {
-  const space = text[0]!.size * SAME_ROW;
+  const space = text[0]!.size * SAME_LINE;
   return y < text[0]!.y + space && y > text.at(-1)!.y - space;
 };
 
@@ -148,7 +146,7 @@ function hasOtherTexts(placed: readonly LateCell[], rows: readonly Row[]): boole
 const partOutside = (cell: LateCell): LateCell[] =>
   cell.row ? [cell] : cell.lines.map((line) => ({ height: line.y, lines: [line] }));
 
-const isNear = (one: number, other: number, { size }: Line) => Math.abs(one - other) < size * SAME_ROW;
+const isNear = (one: number, other: number, { size }: Line) => Math.abs(one - other) < size * SAME_LINE;
 
 /** A text that is too long for its cell reaches over the next one. */
 const isInRow = (line: Line, other: Line) =>
@@ -190,7 +188,7 @@ function isNextCell(line: Line, rows: readonly Row[]): boolean {
       ? isBelow(cells[0]!, above.cells[0]!)
       : cells.length === 1 && !!above && isBelow(cells[0]!, above.cells.at(-1)!);
   while (goesOn(rows[top]!, rows[top - 1])) top--;
-  const isHigher = line.y > rows[top]!.y + line.size * SAME_ROW;
+  const isHigher = line.y > rows[top]!.y + line.size * SAME_LINE;
   return top < rows.length - 1 && !isHigher && line.left >= rows.at(-1)!.cells.at(-1)!.right - line.size * 0.5;
 }
 
@@ -228,7 +226,7 @@ const HEIGHTS: ((lines: readonly Line[]) => number)[] = [
  */
 const misfit = (row: Row, height: number, { size }: Line) =>
   (Math.min(...[row, ...row.cells].map(({ y }) => Math.abs(y - height))) / size) * 10 - 3;
-const MOST_MISFIT = SAME_ROW * 10;
+const MOST_MISFIT = SAME_LINE * 10;
 
 /** An amount never has a second line, but a date may. */
 const isAmount = (text: string) => isFigure(text) && !/\d-/.test(text);

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { layOutPage, type TextPiece } from "./lines.ts";
+import { layOutPage } from "./lines.ts";
+import type { TextPiece } from "./pieces.ts";
 
 const SIZE = 10;
 

@@ -1,15 +1,12 @@
 // Below the goods of an invoice, often only the sums have a frame. Their names seem to share one large cell, but each
 // belongs to the row of its sum.
 import type { FramedCell, Rule } from "./cells.ts";
-import type { TextPiece } from "./lines.ts";
+import { GAP, SAME_BORDER } from "./limits.ts";
+import type { TextPiece } from "./pieces.ts";
 import { isFigure, middleOf } from "./span.ts";
 
-/** Borders end in each other's width, or a little before. In the page's units. */
-const NEAR = 2.5;
 /** Within a frame around the whole invoice, fewer lines may as well be a cell that covers several rows. */
 const FEWEST_NAMES = 3;
-/** Texts that are further apart, as a multiple of the font size, stand beside one another. */
-const GAP = 1.5;
 
 /** Puts the names of sums into rows of their own. All other cells stay as they are. */
 export function partNames(
@@ -19,7 +16,7 @@ export function partNames(
   return cells.flatMap((cell) => {
     const { left, right, bottom, top } = cell.box;
     const heights = levels
-      .filter((rule) => rule.left < right + NEAR && rule.right > right + NEAR)
+      .filter((rule) => rule.left < right + SAME_BORDER && rule.right > right + SAME_BORDER)
       .map((rule) => rule.top);
     const rows = Map.groupBy(cell.pieces, (piece) =>
       Math.max(bottom, ...heights.filter((place) => place <= heightOf(piece))),
@@ -27,18 +24,25 @@ export function partNames(
     if (rows.size < 2) return [cell];
     const isOpen =
       !uprights.some(
-        (rule) => Math.abs(rule.left - left) < NEAR && rule.bottom < top - NEAR && rule.top > bottom + NEAR,
+        (rule) =>
+          Math.abs(rule.left - left) < SAME_BORDER &&
+          rule.bottom < top - SAME_BORDER &&
+          rule.top > bottom + SAME_BORDER,
       ) &&
       !levels.some(
-        (rule) => Math.abs(rule.top - bottom) < NEAR && rule.left < right - NEAR && rule.right > left + NEAR,
+        (rule) =>
+          Math.abs(rule.top - bottom) < SAME_BORDER &&
+          rule.left < right - SAME_BORDER &&
+          rule.right > left + SAME_BORDER,
       );
     // The columns of the goods end above the names.
     const isBelowColumns = uprights.some(
-      (rule) => rule.left > left + NEAR && rule.left < right - NEAR && Math.abs(rule.bottom - top) < NEAR,
+      (rule) =>
+        rule.left > left + SAME_BORDER && rule.left < right - SAME_BORDER && Math.abs(rule.bottom - top) < SAME_BORDER,
     );
     const isBesideSum = ([place, names]: [number, TextPiece[]]) => {
-      const beside = cells.filter(({ box }) => box !== cell.box && Math.abs(box.bottom - place) < NEAR);
-      const isLine = names.every((name) => Math.abs(heightOf(name) - heightOf(names[0]!)) < NEAR);
+      const beside = cells.filter(({ box }) => box !== cell.box && Math.abs(box.bottom - place) < SAME_BORDER);
+      const isLine = names.every((name) => Math.abs(heightOf(name) - heightOf(names[0]!)) < SAME_BORDER);
       return isLine && beside.length === 1 && beside[0]!.pieces.every(({ str }) => isFigure(str));
     };
     const areBesideSums = rows.size >= FEWEST_NAMES && [...rows].every(isBesideSum);
@@ -48,7 +52,7 @@ export function partNames(
       const box = {
         ...cell.box,
         bottom: place,
-        top: Math.min(top, ...heights.filter((height) => height > place + NEAR)),
+        top: Math.min(top, ...heights.filter((height) => height > place + SAME_BORDER)),
       };
       const texts = partBeside(pieces);
       return texts.length === 1 ? [{ box, pieces }] : texts.map((text) => ({ ...text, box: { ...box, ...text.box } }));
@@ -60,7 +64,7 @@ export function partNames(
 function partBeside(pieces: readonly TextPiece[]) {
   const texts: { box: { left: number; right: number }; pieces: TextPiece[] }[] = [];
   for (const piece of pieces) {
-    const [left, space] = [piece.transform[4]!, sizeOf(piece) * GAP];
+    const [left, space] = [piece.transform[4]!, sizeOf(piece) * GAP.cell];
     const right = left + piece.width;
     const text = texts.find(({ box }) => left < box.right + space && right > box.left - space);
     if (text) {

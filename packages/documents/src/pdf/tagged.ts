@@ -2,7 +2,7 @@
 // without lines.
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { FramedCell, Rule } from "./cells.ts";
-import type { TextPiece } from "./lines.ts";
+import type { TextPiece } from "./pieces.ts";
 
 type Node = Partial<NonNullable<Awaited<ReturnType<PDFPageProxy["getStructTree"]>>>> & { id?: string };
 
