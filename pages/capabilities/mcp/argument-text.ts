@@ -14,5 +14,12 @@ export function splitArguments(line: string): string[] {
 
 export function joinArguments(pieces: readonly string[]): string {
   const isPlain = (piece: string) => /^[^\s"']+$/.test(piece) && !piece.endsWith(",");
-  return pieces.map((piece) => (isPlain(piece) ? piece : piece.includes('"') ? `'${piece}'` : `"${piece}"`)).join(" ");
+  return pieces.map((piece) => (isPlain(piece) ? piece : quote(piece))).join(" ");
+}
+
+/** Text with both kinds of quotes is written as several quoted parts without a space between them. */
+function quote(text: string): string {
+  if (!text.includes('"')) return `"${text}"`;
+  if (!text.includes("'")) return `'${text}'`;
+  return text.replace(/"+|[^"]+/g, (part) => (part.startsWith('"') ? `'${part}'` : `"${part}"`));
 }

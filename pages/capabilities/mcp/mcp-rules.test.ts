@@ -45,6 +45,12 @@ test("values that weren't changed keep their spaces and lines, and changed ones 
   });
 });
 
+test("an argument added to others leaves them as they are, whatever quotes they contain", () => {
+  const args = ["-c", `echo 'a b' "c"`, "it's", '{"k": "v"}', "C:\\my files\\", "a,", ""];
+  const values = toFormValues("a", { ...command, args });
+  expect(buildMcpServerEntry({ ...values, args: `${values.args} -x` }).args).toEqual([...args, "-x"]);
+});
+
 test("a line that can't be read causes an error, unless it already existed", () => {
   const server = { name: "a", entry: { ...command, env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
