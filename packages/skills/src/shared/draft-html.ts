@@ -27,6 +27,9 @@ interface Cut {
   depth: number;
 }
 
+/** Without them, 10<sup>8</sup> would become 108. */
+const SMALL_DIGITS: Record<string, string> = { "<sup>": "⁰¹²³⁴⁵⁶⁷⁸⁹", "<sub>": "₀₁₂₃₄₅₆₇₈₉" };
+
 type HasEnd = (name: string) => boolean;
 
 /** `parse` reads Markdown. Of HTML, only comments are left. */
@@ -84,6 +87,11 @@ function takeWords(node: Nodes, hasEnd: HasEnd): (Nodes | Cut)[] {
   if (node.type === "html" && !isComment(node)) return [readTag(node.value, hasEnd)].flat();
   if (!("children" in node)) return [node];
   const old = node.children as Nodes[];
+  for (const [index, child] of old.entries()) {
+    const digits = child.type === "html" && SMALL_DIGITS[child.value.toLowerCase()];
+    const next = old[index + 1];
+    if (digits && next?.type === "text") next.value = next.value.replace(/\d/g, (digit) => digits[Number(digit)]!);
+  }
   const parts = old.flatMap((child) => takeWords(child, hasEnd));
   if (parts.length === old.length && parts.every((part, index) => part === old[index])) return [node];
   if (node.type === "paragraph") return cutParagraph(parts);
