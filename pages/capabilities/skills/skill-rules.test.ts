@@ -24,6 +24,14 @@ test.each([
   expect(updateSkillFrontmatter(before, meta)).toBe(after);
 });
 
+test("a new name leaves the description as it was written", () => {
+  const description = "description: |\n  导出 PDF: 快速\n\n  - 每周五";
+  const values = { name: "新", description: "导出 PDF: 快速\n\n- 每周五" };
+  expect(updateSkillFrontmatter(`---\nname: a\n${description}\n---\n正文`, values)).toBe(
+    `---\nname: 新\n${description}\n---\n正文`,
+  );
+});
+
 test("a new text doesn't change the metadata, and doesn't add any", () => {
   expect(updateSkillFrontmatter("---\nname: |\n  a\n---\n旧", { body: "新" })).toBe("---\nname: |\n  a\n---\n新");
   expect(updateSkillFrontmatter("旧", { body: "新" })).toBe("新");

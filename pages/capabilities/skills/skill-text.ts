@@ -1,5 +1,5 @@
 // Parses and writes "SKILL.md" files. Metadata that can't be edited on the page is kept unchanged.
-import { splitSkillFile } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
+import { parseSkillFrontmatter, splitSkillFile } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 
 export interface SkillTextChanges {
   name?: string;
@@ -11,12 +11,16 @@ export function stripSkillFrontmatter(text: string): string {
   return split(text).body;
 }
 
+/** A value that the file already has stays as it is written there, with its lines and quotes. */
 export function updateSkillFrontmatter(text: string, { name, description, body }: SkillTextChanges): string {
   const old = split(text);
   if (!old.lines && name === undefined && description === undefined) return body ?? old.body;
   let lines = old.lines ?? [];
-  if (name !== undefined) lines = withKey(lines, "name", name, 0);
-  if (description !== undefined) lines = withKey(lines, "description", description, lines.length);
+  const { name: oldName, description: oldDescription = "" } = parseSkillFrontmatter(text, "", true);
+  if (name !== undefined && name !== oldName) lines = withKey(lines, "name", name, 0);
+  if (description !== undefined && description !== oldDescription) {
+    lines = withKey(lines, "description", description, lines.length);
+  }
   return ["---", ...lines, "---", body ?? old.body].join("\n");
 }
 
