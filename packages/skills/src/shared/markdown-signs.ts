@@ -19,9 +19,12 @@ export function tellMarkdown(operations: readonly object[]): string[] {
 
 function signsIn(text: string): string[] {
   const find = (node: Nodes): string[] => {
-    const source = text.slice(node.position?.start.offset, node.position?.end.offset);
+    const [start = 0, end = 0] = [node.position?.start.offset, node.position?.end.offset];
+    const source = text.slice(start, end);
     const isSign =
-      ["strong", "emphasis", "delete", "heading", "inlineCode", "image"].includes(node.type) ||
+      ["strong", "delete", "heading", "inlineCode", "image"].includes(node.type) ||
+      // Between words, stars may multiply: "人数*天数*单价".
+      (node.type === "emphasis" && !/^[\p{L}\p{N}]{2}$/u.test(text.charAt(start - 1) + text.charAt(end))) ||
       // An address alone is a link, too.
       (node.type === "link" && source.startsWith("[")) ||
       (node.type === "html" && TAG.test(source));
