@@ -138,6 +138,14 @@ test.each([
   await expect(extract(name, content)).rejects.toThrow(reason);
 });
 
+test("a PDF whose first and last page are damaged is still read", async () => {
+  const [start, first, middle, last] = pdfOf([["一"], ["二"], ["三"]])
+    .toString("latin1")
+    .split("/MediaBox [");
+  const damaged = `${start}/MediaBox (${first}/MediaBox [${middle}/MediaBox (${last}`;
+  expect(await extract("damaged.pdf", Buffer.from(damaged, "latin1"))).toContain("二\n\n[第 3 页已损坏，读不出来]");
+});
+
 test("a spreadsheet keeps each value in its column, and its sheets apart", async () => {
   const workbook = new Workbook();
   workbook.addWorksheet("一月").addRows([

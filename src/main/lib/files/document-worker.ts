@@ -31,4 +31,8 @@ function readMarkup(bytes: Uint8Array): string {
   return markupText(decodeText(bytes));
 }
 
+// The PDF library looks at the first and last page by itself. If both are damaged, nobody waits for one of the errors, and
+// the other pages can still be read.
+process.on("unhandledRejection", () => {});
+
 parentPort?.postMessage(await read(workerData as DocumentJob));
