@@ -74,7 +74,7 @@ export class FeishuPlatform extends SocketPlatform {
       chat_type: chatId.startsWith("oc_group") ? "group" : "p2p",
       message_type: type,
       content: typeof content === "string" ? content : JSON.stringify(content),
-      mentions: mentionsBot ? [{ key: "@_user_1", id: { open_id: BOT } }] : undefined,
+      mentions: mentionsBot ? [mentionOf(1, BOT, "小助手"), mentionOf(2, "ou_zhou", "小周")] : undefined,
     };
     const event = {
       schema: "2.0",
@@ -192,6 +192,10 @@ export class FeishuPlatform extends SocketPlatform {
   #newId(prefix: string): string {
     return `${prefix}_${++this.#lastId}`;
   }
+}
+
+function mentionOf(number: number, openId: string, name: string): object {
+  return { key: `@_user_${number}`, id: { open_id: openId }, name };
 }
 
 function toStored({ id, from, text, at }: FeishuPlatform["history"][number]): object {

@@ -135,10 +135,12 @@ test("several fast messages result in one run with their files, despite duplicat
     title: "第二句",
     content: [
       [
-        { tag: "text", text: "还有" },
+        { tag: "text", text: "还有 " },
+        { tag: "a", text: "报价单", href: "https://a.cn/1" },
         { tag: "img", image_key: "gone" },
         { tag: "img", image_key: "a" },
       ],
+      [{ tag: "code_block", language: "PYTHON", text: "if a:\n    b()" }],
     ],
   });
   await sees(DONE);
@@ -146,7 +148,9 @@ test("several fast messages result in one run with their files, despite duplicat
 
   const [prompt = ""] = world.prompts();
   const folder = resolveAgentSessionWorkspacePath(WORKSPACE.slug, world.adapter.queries[0]!.sessionId);
-  expect(prompt).toContain("<user_message>\n第一句\n\n第二句 还有\n</user_message>");
+  expect(prompt).toContain(
+    "<user_message>\n第一句\n\n第二句\n还有 [报价单](https://a.cn/1)\nif a:\n    b()\n</user_message>",
+  );
   expect(listAttachedMedia(prompt).map(({ label }) => label)).toEqual(["feishu-a.png", "feishu-a-1.png"]);
   expect(readFileSync(join(folder, "报告.txt"), "utf8")).toBe("内容");
 });
@@ -218,7 +222,7 @@ test("in a group, the agent receives the quote, the members and the history, and
   for (let count = 1; count <= 25; count++)
     feishu.history.push({ id: `h${count}`, from: "ou_zhou", text: `第${count}条`, at: count * 1000 });
   feishu.say("谁请假？", { from: "ou_zhou", chatId: "oc_group", mentionsBot: true });
-  const messageId = feishu.say("总结一下", { chatId: "oc_group", mentionsBot: true, parentId: "h2" });
+  const messageId = feishu.say("替 @_user_2 总结一下", { chatId: "oc_group", mentionsBot: true, parentId: "h2" });
   await chatIn(world, { chatId: "oc_group" }).sees("<at id=ou_zhou>小周</at> 请看");
 
   expect(feishu.sent.at(-1)?.replyTo).toBe(messageId);
@@ -226,7 +230,7 @@ test("in a group, the agent receives the quote, the members and the history, and
   expect(prompt).toContain(
     '<quoted_message id="h2" sender_id="ou_zhou" created_at="1970-01-01T00:00:02.000Z" type="text">\n第2条',
   );
-  expect(prompt).toContain("<user_message>\n小周：谁请假？\n\n林：总结一下\n</user_message>");
+  expect(prompt).toContain("<user_message>\n小周：谁请假？\n\n林：替 @小周 总结一下\n</user_message>");
   expect(prompt).toContain("[群聊: 产品群] [发送者: 林] [群成员: 林(ou_lin), 小周(ou_zhou)]");
   expect(prompt.match(/小周: 第\d+条/g)).toEqual(Array.from({ length: 20 }, (_, at) => `小周: 第${at + 6}条`));
   expect(further).toMatch(/第3条.*第4条.*before_timestamp: 3000/);

@@ -5,7 +5,7 @@ import { shortId } from "../bridges/bridge-log.ts";
 import { defuseTags, toOneLine } from "../bridges/chat-text.ts";
 import type { StoredMessage } from "./feishu-api.ts";
 import { type FeishuContext, log } from "./feishu-context.ts";
-import { parseChatMessageContent } from "./message-content.ts";
+import { nameMentions, parseChatMessageContent } from "./message-content.ts";
 
 const DEFAULT_HISTORY_COUNT = 20;
 const MAX_HISTORY_COUNT = 50;
@@ -40,9 +40,9 @@ export async function fetchChatHistory(
   const unknown = [...new Set(people)].filter((openId) => !directory.knownName(openId));
   await Promise.all(unknown.slice(0, MAX_NAME_LOOKUPS).map((openId) => directory.getUserName(openId)));
   return messages.map(
-    ({ sender: { id = "unknown", sender_type: senderType } = {}, msg_type: type, body, create_time }) => ({
+    ({ sender: { id = "unknown", sender_type: senderType } = {}, msg_type: type, body, create_time, mentions }) => ({
       sender: senderType === "app" ? "Bot" : (directory.knownName(id) ?? shortId(id)),
-      content: parseChatMessageContent(type ?? "unknown", body?.content),
+      content: nameMentions(parseChatMessageContent(type ?? "unknown", body?.content), mentions),
       createTime: Number(create_time) || 0,
     }),
   );

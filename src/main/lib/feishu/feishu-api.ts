@@ -7,6 +7,12 @@ export interface MessageTarget {
   replyToMessageId?: string;
 }
 
+export interface Mention {
+  /** What stands in the text in place of the name. */
+  key?: string;
+  name?: string;
+}
+
 /** A message as Feishu keeps it. */
 export interface StoredMessage {
   message_id?: string;
@@ -16,6 +22,7 @@ export interface StoredMessage {
   deleted?: boolean;
   sender?: { id?: string; sender_type?: string };
   body?: { content?: string };
+  mentions?: Mention[];
 }
 
 export interface FeishuApi {

@@ -2,8 +2,8 @@
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
-import { textOf } from "../bridges/chat-text.ts";
-import type { StoredMessage } from "./feishu-api.ts";
+import { textOf, toOneLine } from "../bridges/chat-text.ts";
+import type { Mention, StoredMessage } from "./feishu-api.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -29,25 +29,42 @@ export interface FeishuQuotedMessage {
   cardJson?: string;
 }
 
+/** Stands in a text for a mentioned person, whose name comes separately. */
+export const MENTION_PLACEHOLDER = /@_user_\d+/g;
+
+/** Placeholders without a name stay. */
+export function nameMentions(text: string, mentions: readonly Mention[] | undefined): string {
+  const names = new Map((mentions ?? []).map(({ key, name }) => [key, textOf(name)]));
+  return text.replace(MENTION_PLACEHOLDER, (key) => (names.get(key) ? `@${toOneLine(names.get(key)!)}` : key));
+}
+
 /** A post consists of lines, and each line of nodes. */
 export function postLines({ content }: Fields): Fields[][] {
   return (Array.isArray(content) ? content : []).filter(Array.isArray).map((line) => line.filter(isRecord));
 }
 
-function postText(post: Fields, textOfNode: (node: Fields) => string): string {
-  const lines = postLines(post).map((nodes) => nodes.map(textOfNode).join(""));
-  return [textOf(post.title), ...lines].filter(Boolean).join("\n");
+/** The title and each line. They are empty if they have no text. */
+export function postTexts(post: Fields): string[] {
+  return [textOf(post.title), ...postLines(post).map((nodes) => nodes.map(textOfNode).join(""))];
 }
 
+function textOfNode({ tag, text, content, href, user_id: placeholder }: Fields): string {
+  if (tag === "at") return textOf(placeholder).match(MENTION_PLACEHOLDER)?.[0] ?? "";
+  const [words, address] = [textOf(text ?? content), textOf(href)];
+  return words && address && words !== address ? `[${words}](${address})` : words || address;
+}
+
+const postText = (post: Fields) => postTexts(post).filter(Boolean).join("\n");
+
 export function toQuotedMessage(messageId: string, stored: StoredMessage): FeishuQuotedMessage {
-  const { msg_type: contentType = "unknown", sender, body, create_time: time } = stored;
+  const { msg_type: contentType = "unknown", sender, body, create_time: time, mentions } = stored;
   const raw = body?.content ?? "";
   return {
     messageId,
     senderOpenId: sender?.id,
     createdAt: Number(time) || undefined,
     contentType,
-    content: quotedContent(contentType, raw),
+    content: nameMentions(quotedContent(contentType, raw), mentions),
     ...(contentType === "interactive" && { cardJson: raw }),
   };
 }
@@ -58,7 +75,7 @@ function quotedContent(type: string, raw: string): string {
     case "text":
       return typeof content?.text === "string" ? content.text : raw;
     case "post":
-      return content ? postText(content, (node) => textOf(node.text ?? node.content)) : raw;
+      return content ? postText(content) : raw;
     case "interactive":
       return "（被引用的是交互式卡片，详见 <interactive_card>）";
     case "image":
@@ -76,7 +93,6 @@ export function parseChatMessageContent(type: string, raw: string | undefined): 
   const content = parseJsonRecord(raw);
   if (!content) return `[${type}]`;
   if (type === "text") return textOf(content.text);
-  if (type === "post")
-    return postText(content, (node) => (node.tag === "text" ? textOf(node.text) : "")) || "[富文本消息]";
+  if (type === "post") return postText(content) || "[富文本消息]";
   return HISTORY_PLACEHOLDERS.get(type) ?? `[${type}]`;
 }

@@ -14,15 +14,15 @@ import { DownloadTooLargeError } from "../bridges/platform-requests.ts";
 import { RecentIds } from "../bridges/recent-ids.ts";
 import { isAllowedSender, StrangerReplies } from "../bridges/sender-gate.ts";
 import type { ChatRuns } from "./chat-runs.ts";
+import type { Mention } from "./feishu-api.ts";
 import { handleCommand } from "./feishu-commands.ts";
 import { type FeishuContext, type FeishuMessageContext, log } from "./feishu-context.ts";
 import { resolveGroupMessageAccess } from "./group-access.ts";
 import { buildErrorCard } from "./message-cards.ts";
-import { postLines } from "./message-content.ts";
+import { MENTION_PLACEHOLDER, nameMentions, postLines, postTexts } from "./message-content.ts";
 import type { SessionMirror } from "./session-mirror.ts";
 
 const SUPPORTED_TYPES = ["text", "image", "post", "file"];
-const MENTION_PLACEHOLDER = /@_user_\d+/g;
 
 export interface MessageEvent {
   event_id?: string;
@@ -37,7 +37,7 @@ interface IncomingMessage {
   chat_type: string;
   message_type: string;
   content: string;
-  mentions?: { id?: string | { open_id?: string } }[];
+  mentions?: (Mention & { id?: string | { open_id?: string } })[];
 }
 
 interface Content {
@@ -167,9 +167,7 @@ export class MessageIntake {
   }
 
   async #mentionsBot({ mentions }: IncomingMessage): Promise<boolean> {
-    const ids = (mentions ?? [])
-      .map(({ id }) => (typeof id === "string" ? id : id?.open_id))
-      .filter((id) => id && id !== "all");
+    const ids = (mentions ?? []).map(openIdOf).filter((id) => id && id !== "all");
     return ids.length > 0 && ids.includes(await this.#context.directory.learnBotOpenId());
   }
 
@@ -180,7 +178,7 @@ export class MessageIntake {
     const { message_type: type, chat_id: chatId } = message;
     const content = parseJsonRecord(message.content);
     if (!content) throw new Error("消息内容不是有效的 JSON");
-    if (type === "text") return { text: withoutMentions(textOf(content.text)), attachments: [] };
+    if (type === "text") return { text: this.#readText(message, textOf(content.text)), attachments: [] };
     if (type === "post") return this.#readPost(message, content);
     try {
       const attachment =
@@ -196,9 +194,11 @@ export class MessageIntake {
   }
 
   async #readPost(message: IncomingMessage, post: Record<string, unknown>): Promise<Content> {
-    const nodes = postLines(post).flat();
+    const pictures = postLines(post)
+      .flat()
+      .filter(({ tag }) => tag === "img");
     const attachments: ReceivedAttachment[] = [];
-    for (const node of nodes.filter(({ tag }) => tag === "img")) {
+    for (const node of pictures) {
       if (this.#context.stopped.aborted) break;
       try {
         attachments.push(await this.#downloadImage(message, node));
@@ -207,8 +207,14 @@ export class MessageIntake {
         await this.#context.messenger.answer(message.chat_id, "⚠️ 一张图片下载失败，已跳过");
       }
     }
-    const texts = [post.title, ...nodes.filter(({ tag }) => tag === "text").map(({ text }) => text)].map(textOf);
-    return { text: withoutMentions(texts.filter(Boolean).join(" ")), attachments };
+    return { text: this.#readText(message, postTexts(post).join("\n")), attachments };
+  }
+
+  /** The mention of the bot only calls it, and is left out. A text of mentions alone counts as empty. */
+  #readText({ mentions }: IncomingMessage, text: string): string {
+    const { botOpenId } = this.#context.directory;
+    const others = botOpenId ? mentions?.filter((mention) => openIdOf(mention) !== botOpenId) : [];
+    return withoutMentions(text) && withoutMentions(nameMentions(text, others));
   }
 
   async #downloadImage({ message_id: messageId }: IncomingMessage, node: Record<string, unknown>) {
@@ -228,6 +234,10 @@ export class MessageIntake {
     const data = await api.download(messageId, key, "file", stopped);
     return { kind: "file", name: textOf(node.file_name) || `feishu-${key}`, data };
   }
+}
+
+function openIdOf({ id }: { id?: string | { open_id?: string } }): string | undefined {
+  return typeof id === "string" ? id : id?.open_id;
 }
 
 function withoutMentions(text: string): string {
