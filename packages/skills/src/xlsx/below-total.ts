@@ -1,14 +1,15 @@
 // Whoever adds a record mostly writes it below the last row. If that is the total, no sum includes the record.
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
-import { percentFormat, readMoment } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
 import { isBelowData, isTotal } from "./table.ts";
 
-/** What stands below a total without being a record, such as "已付" and "余款". */
+/** What stands below a total without being a record, such as "已付", "余款" and "同比". */
 const SETTLEMENT =
-  /^(已付|未付|应付|实付|已收|未收|应收|实收|预付|定金|订金|余款|尾款|余额|结余|剩余|差额|税额|税金|增值税|折扣|优惠|抵扣|减|加|其中|大写|平均|最[大高小低])/;
+  /^(已付|未付|应付|实付|已收|未收|应收|实收|预付|定金|订金|余款|尾款|余额|结余|剩余|差额|税[额金率]|增值税|折扣|优惠|抵扣|减|加|其中|大写|平均|人均|最[大高小低]|同比|环比|去年|上年|上[月期]|增长|占比|完成率|差异|总[额价数]|(目标|计划|预算)$)/;
+/** Also "3月9日" and "约3万", which are told by themselves. */
+const AMOUNT_OR_DAY = /^[约¥￥$]?\s*[-−+]?\d/;
 
 /**
  * Returns the total below or over which these rows are written as records, and the row before which they belong. Called
@@ -45,18 +46,18 @@ export function findTotalPassed(
   return hasTotal || !isLike(workbook, sheet, last, left, given[0]!) ? undefined : { total, before: last + 1 };
 }
 
-/** Whether the values have numbers where the record in this row has them, and are about as many. */
+/** Whether the values are of the same kinds as those of the record in this row, and about as many. */
 function isLike(workbook: Workbook, sheet: Sheet, record: number, left: number, values: readonly Scalar[]): boolean {
-  const isNumber = (value: Scalar) =>
-    typeof value === "number" || (typeof value === "string" && Boolean(readMoment(value) ?? percentFormat(value)));
   const filled = values.flatMap((value, at) => ((value ?? "") === "" ? [] : [{ value, column: left + at }]));
   const own = [...(sheet.rows.get(record)?.cells ?? [])].filter(([, cell]) => workbook.value(cell) !== undefined);
   const numeric = own.filter(([, cell]) => typeof workbook.value(cell) === "number").map(([column]) => column);
+  const numbers = filled.filter(({ value, column }) => numeric.includes(column) && !String(value).startsWith("="));
   return (
     filled.length >= Math.min(2, own.length) &&
     filled.length * 2 > own.length &&
     !filled.some(({ value }) => typeof value === "string" && SETTLEMENT.test(value)) &&
     // A total at the top has only names above it, and no numbers.
-    filled.some(({ value, column }) => numeric.includes(column) && isNumber(value))
+    numbers.length > 0 &&
+    numbers.every(({ value }) => AMOUNT_OR_DAY.test(String(value)))
   );
 }

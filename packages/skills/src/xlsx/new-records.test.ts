@@ -307,8 +307,16 @@ const RENT: Row = ["2026-03-11", "租金", 300];
 const write = (cell: string, ...value: Row[]): WorkbookOperation => ({ op: "set", sheet: "表", cell, value });
 
 test.each<[string, WorkbookOperation, RegExp]>([
-  ["below it", write("A5", RENT), /第 4 行是合计，写在它下面的记录不会计入。把这一项改成 insertRows（before: 4）/],
-  ["over it", write("A4", RENT, RENT), /第 4 行是合计，已被新写的记录盖掉。把这一项改成 insertRows（before: 4）/],
+  [
+    "below it",
+    write("A5", RENT),
+    /第 4 行是合计，写在它下面的记录不会计入。要计入，把这一项改成 insertRows（before: 4）/,
+  ],
+  [
+    "over it",
+    write("A4", RENT, RENT),
+    /第 4 行是合计，已被新写的记录盖掉。要计入，把这一项改成 insertRows（before: 4）/,
+  ],
   ["in new rows", insert(5, RENT), /第 4 行是合计，新行在它下面，不会计入；要计入，before 写 4/],
 ])("a record that the total won't include is told: %s", (_, operation, line) => {
   expect(change(saved({ 表: BUDGET }), operation).lines[0]).toMatch(line);
@@ -318,6 +326,7 @@ test.each<[string, Row[], WorkbookOperation]>([
   ["a note", BUDGET, write("A5", ["制表人：张三", null, null])],
   ["what was paid", BUDGET, write("A5", ["2026-03-11", "已付", 100])],
   ["a tax", BUDGET, write("A5", ["税额", null, "=C4*0.06"])],
+  ["what isn't dated like a record", BUDGET, write("A5", ["上浮", "按合同", 13])],
   ["another formula", BUDGET, write("C4", ["=SUM(C2:C3)*1.06"])],
   ["a record with the total below it", BUDGET, write("A4", RENT, ["合计", null, "=SUM(C2:C4)"])],
   ["a total at the top", [BUDGET[0]!, ["合计", null, "=SUM(C3:C9)"], BUDGET[1]!], write("A4", RENT)],

@@ -71,7 +71,7 @@ export const valueOperations = [
 function tellPassed({ total, before }: { total: number; before: number }, { top }: Area): string {
   const fault = total < top ? "写在它下面的记录不会计入" : "已被新写的记录盖掉";
   const records = total > top ? `从第 ${total} 行起的记录` : "这一项";
-  return `。注意：第 ${total} 行是合计，${fault}。把${records}改成 insertRows（before: ${before}）重做，就会一并接上；别在这个输出上再写一遍`;
+  return `。注意：第 ${total} 行是合计，${fault}。要计入，把${records}改成 insertRows（before: ${before}）重做，就会一并接上；别在这个输出上再写一遍`;
 }
 
 /** Refuses to change only a part of an array formula's results. Excel doesn't allow that, and would restore them. */

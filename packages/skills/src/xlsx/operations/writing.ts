@@ -136,8 +136,8 @@ export function areaFrom(top: number, left: number, rows: readonly (readonly unk
   return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
 }
 
-/** Amounts such as "约3万", "3万5" and "3万左右". */
-const ROUND_AMOUNT = /^(约|共|近|人民币|[¥￥$€])?\s*\d[\d.,，]*\s*[百千万亿]/;
+/** Amounts such as "约3万", "3万5", "3万左右" and "3w". */
+const ROUND_AMOUNT = /^(约|共|近|人民币|[¥￥$€])?\s*\d[\d.,，]*\s*[百千万亿w]/i;
 /** A day as people say it, such as "3月9日" or "3/9（周一）". */
 const DAY = /^(\d{2,4}[年/.-])?\d{1,2}[月/.-]\d{1,2}([日号\s（(]|$)/;
 
