@@ -116,7 +116,11 @@ function EditingControls(props: { editing: PreviewEditing; isMarkdown: boolean; 
           label={sourceMode ? "切换到富文本编辑" : "切换到源码编辑"}
           icon={sourceMode ? Eye : Code}
           disabled={saving}
-          onClick={() => editor.toggleSourceMode()}
+          onClick={({ currentTarget }) => {
+            // The formatted text only takes the focus if it is free.
+            currentTarget.blur();
+            editor.toggleSourceMode();
+          }}
         />
       )}
       <IconButton label="退出编辑" icon={X} disabled={saving} onClick={props.onExit} />
