@@ -38,17 +38,15 @@ export function isTrivialTitleMessage(message: string): boolean {
   return words === "" || (words.length <= MAX_TRIVIAL_LENGTH && TRIVIAL_WORDS.test(words));
 }
 
-/** The signs of Markdown in front of a line. "2026年", "3.5折" and "*.xlsx" begin with none. */
-const LINE_MARKS = /^(?:(?:>|[#*-]+(?=\s)|\d+[.)](?!\d))\s*)+/;
+/** The signs of Markdown in front of a line. "2026年", "3.5折", "1.txt" and "*.xlsx" begin with none. */
+const LINE_MARKS = /^(?:(?:>|[#*-]+(?=\s|$)|\d+[.)](?![\da-z]))\s*)+/;
+/** Bold text. "2**10" and "src/**\/*.ts" contain none. */
+const BOLD = /(?<!\w)\*\*(?!\s)([^*]+)(?<!\s)\*\*(?!\w)/g;
 
 /** Makes a title from the message itself. */
 export function createFallbackTitle(message: string): string | null {
   const text = stripAttachedFiles(message);
-  const title = (firstFilledLine(text) ?? text)
-    .replace(LINE_MARKS, "")
-    .replaceAll("**", "")
-    .replace(/\s+/g, " ")
-    .trim();
+  const title = (firstFilledLine(text) ?? text).replace(LINE_MARKS, "").replace(BOLD, "$1").replace(/\s+/g, " ").trim();
   return cutTitle(title);
 }
 
@@ -77,7 +75,7 @@ export function sanitizeGeneratedTitle(answer: unknown): string | null {
     .map((part) => part.trim())
     .filter(Boolean);
   const line = firstFilledLine(paragraphs.length > 1 ? paragraphs.at(-1)! : text) ?? "";
-  const title = withoutQuotes(line.replace(/^#+\s+/, "").replaceAll("**", ""));
+  const title = withoutQuotes(line.replace(/^#+\s+/, "").replace(BOLD, "$1"));
   if (REASONING_OPENERS.test(title)) return null;
   return cutTitle(title);
 }

@@ -34,11 +34,9 @@ test("greetings and attachments alone name nothing, and a fallback is the messag
   expect(["hi there", "继续写报告"].some(isTrivialTitleMessage)).toBe(false);
   expect(createFallbackTitle("<attached_files>a</attached_files>\n\n1. 写  一份\n报告")).toBe("写 一份");
   expect(createFallbackTitle('<quoted_file path="a.md">\n周五发布\n</quoted_file>\n\n为什么')).toBe("周五发布");
-  expect(["2026年预算", "> 3.5折活动", "2) **合并** *.xlsx"].map(createFallbackTitle)).toEqual([
-    "2026年预算",
-    "3.5折活动",
-    "合并 *.xlsx",
-  ]);
+  expect(
+    ["2026年预算", "> 3.5折活动", "2) **合并** *.xlsx", "1.txt 里的 2**10", "---\n正文"].map(createFallbackTitle),
+  ).toEqual(["2026年预算", "3.5折活动", "合并 *.xlsx", "1.txt 里的 2**10", null]);
   expect(createFallbackTitle("  ")).toBeNull();
 });
 
