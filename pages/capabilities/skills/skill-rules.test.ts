@@ -1,4 +1,5 @@
 import type { BulkImportItem } from "@velmora/shared/types/skill.ts";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { expect, test } from "vitest";
 import { localizeBuiltinSkillText } from "./builtin-skills.ts";
 import { describeImport } from "./import-notice.ts";
@@ -30,6 +31,10 @@ test("a new name leaves the description as it was written", () => {
   expect(updateSkillFrontmatter(`---\nname: a\n${description}\n---\n正文`, values)).toBe(
     `---\nname: 新\n${description}\n---\n正文`,
   );
+});
+
+test.each([`"月报"和"周报"`, String.raw`'C:\a' 或 "b"`, '用户说 "做表"'])("%s is read as it was typed", (name) => {
+  expect(parseSkillFrontmatter(updateSkillFrontmatter("正文", { name }), "", true).name).toBe(name);
 });
 
 test("a new text doesn't change the metadata, and doesn't add any", () => {

@@ -37,7 +37,9 @@ function split(text: string): { lines?: string[]; body: string } {
 
 /** Removes the old value together with the indented lines that belong to it, and the empty lines between them. */
 function withKey(lines: string[], key: string, value: string, placeIfNew: number): string[] {
-  const line = `${key}: ${collapseToSingleLine(value)}`;
+  const text = collapseToSingleLine(value);
+  // Quotes at the beginning would be taken for those around the value.
+  const line = `${key}: ${/^["']/.test(text) ? JSON.stringify(text) : text}`;
   const start = lines.findIndex((old) => old.startsWith(`${key}:`));
   if (start < 0) return lines.toSpliced(placeIfNew, 0, line);
   let end = start + 1;

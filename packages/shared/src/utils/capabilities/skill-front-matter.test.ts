@@ -19,8 +19,8 @@ test.each<[string, string, object]>([
   ["quotes around a value", block(`name: "PDF 工具'`, `version: '1.2.0'`), { name: "PDF 工具", version: "1.2.0" }],
   [
     "quotes in a value",
-    block(`name: "月报"和"周报"`, 'description: 用户说 "做表"'),
-    { name: `"月报"和"周报"`, description: '用户说 "做表"' },
+    block(`name: "做"月报"时用"`, 'description: 用户说 "做表"'),
+    { name: `做"月报"时用`, description: '用户说 "做表"' },
   ],
   [
     "quotes within quotes",

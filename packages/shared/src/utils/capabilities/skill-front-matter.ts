@@ -46,11 +46,12 @@ function readFields(block: string): Map<Field, string> {
   return values;
 }
 
-/** Removes the quotes around a whole value. Those around a part of it belong to the text. */
+/** Removes the quotes around a whole value. Those within it are often written without a backslash. */
 function unquote(value: string): string {
-  const [, inDouble, inSingle, inMixed] =
-    /^(?:"((?:[^"\\]|\\.)*)"|'((?:[^']|'')*)'|["']([^"']*)["']?)$/.exec(value) ?? [];
-  return inDouble?.replace(/\\(["\\])/g, "$1") ?? inSingle?.replaceAll("''", "'") ?? inMixed ?? value;
+  const [, quote, whole, unclosed] = /^(["'])(?:(.*)["']|([^"']*))$/.exec(value) ?? [];
+  const text = whole ?? unclosed ?? value;
+  if (!quote) return text;
+  return quote === "'" ? text.replaceAll("''", "'") : text.replace(/\\(["\\])/g, "$1");
 }
 
 function continueValue(value: string, text: string, joint: string): string {
