@@ -3,7 +3,8 @@
 
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
-import { readThoughts, splitThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
+import { maskCode } from "@velmora/shared/utils/answers/code-spans.ts";
+import { readThoughts } from "@velmora/shared/utils/answers/written-thoughts.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { trimMessage, withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
@@ -51,17 +52,25 @@ export function stripWorkflowResultMarker(text: string): string {
 
 // Thinking inside a text
 
+const TAGGED = /<think>(.*?)<\/think>/gis;
+
 /**
  * Some models write their thinking between tags in the text. This converts it to separate blocks, as other models send
- * it. An answer that is about such tags stays as it is.
+ * it. Only at the beginning may its end be missing. Elsewhere a single tag, or one in code, is what the answer is about.
  */
 export function expandThinkTags(blocks: ContentBlock[]): ContentBlock[] {
   return blocks.flatMap((block) => {
-    if (block.type !== "text" || !splitThoughts(block.text ?? "")) return [block];
-    const { thinking, text } = readThoughts(block.text);
-    const parts: ContentBlock[] = [];
-    if (thinking.trim()) parts.push({ type: "thinking", thinking: thinking.trim() });
-    if (text.trim()) parts.push({ type: "text", text });
-    return parts;
+    if (block.type !== "text" || !/<think>/i.test(block.text ?? "")) return [block];
+    const { thinking: first, text } = readThoughts(block.text);
+    const parts: ContentBlock[] = [{ type: "thinking", thinking: first.trim() }];
+    let start = 0;
+    for (const { 0: tagged, 1: thinking = "", index } of maskCode(text).matchAll(TAGGED)) {
+      const from = index + "<think>".length;
+      parts.push({ type: "text", text: text.slice(start, index) });
+      parts.push({ type: "thinking", thinking: text.slice(from, from + thinking.length).trim() });
+      start = index + tagged.length;
+    }
+    parts.push({ type: "text", text: text.slice(start) });
+    return parts.filter((part) => (part.type === "thinking" ? part.thinking : contentTexts([part])[0]?.trim()));
   });
 }
