@@ -213,6 +213,7 @@ test("a typed goal leads to steps, and the guide works above a dialog", async ()
   await expect.poll(() => overlap(layer().getByLabel("Quibby随行陪办"), card)).toBe(false);
   await app.page.setViewportSize({ width: 1280, height: 800 });
   await shown("Velmora在等你回答或确认");
+  expect(await app.service.toldToModel()).toContain(String.raw`第一行\n第二行`);
   await lin.button("确认").click();
   await shown("都办好了");
   const turns = (await app.service.requests()).filter(({ path }) => path.endsWith("/agent/turn"));

@@ -38,14 +38,22 @@ function fillCompanionField(field: HTMLElement, text: string): boolean {
     return true;
   }
   getSelection()?.selectAllChildren(field);
-  document.execCommand("insertText", false, text);
-  // Compared without white space, because an editor converts lines to paragraphs.
+  typeLines(text);
+  // Compared without white space, because line breaks aren't part of the field's text.
   if (withoutSpace(field.textContent) !== withoutSpace(text)) {
     if (field.matches(EDITOR)) return false;
     field.textContent = text;
     field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: text }));
   }
   return hasTextOrValue(field);
+}
+
+/** If they were inserted together, an editor would make a paragraph of each line, with an empty line after it. */
+function typeLines(text: string): void {
+  for (const [index, line] of text.split("\n").entries()) {
+    if (index > 0) document.execCommand("insertLineBreak");
+    if (line) document.execCommand("insertText", false, line);
+  }
 }
 
 const withoutSpace = (text: string) => text.replace(/\s/g, "");
