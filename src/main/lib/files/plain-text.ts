@@ -15,6 +15,13 @@ export function decodeText(bytes: Uint8Array, options?: { ignoreBOM: boolean }):
   return new TextDecoder(detectEncoding(bytes), options).decode(bytes);
 }
 
+/** Returns the new text with the line ends that most lines of the old one have. */
+export function keepLineEnds(old: string, text: string): string {
+  const lines = old.split("\n");
+  const isWindows = lines.length > 1 && lines.filter((line) => line.endsWith("\r")).length > (lines.length - 1) / 2;
+  return isWindows ? text.replace(/\r?\n/g, "\r\n") : text;
+}
+
 /**
  * Encodes the text in the character set of the original file, which must have been read with `ignoreBOM`. Fails if a
  * character can't be encoded.

@@ -3,7 +3,6 @@
 import { lstatSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { dirname, relative } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
-import { replaceTextFile } from "../storage/edited-file.ts";
 import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
 import {
   buildFileTree,
@@ -14,6 +13,7 @@ import {
   resolveChildPath,
   writeAsExpected,
   writeChildFile,
+  writeEditedText,
 } from "../workspaces/edited-folder.ts";
 import { resolveSkillFile } from "./skill-folders.ts";
 import { resolveSkillDir } from "./workspace-skills.ts";
@@ -37,7 +37,7 @@ export function writeWorkspaceSkillContent(
     expected,
     () => readWorkspaceSkillContent(workspaceSlug, skillSlug),
     () => {
-      replaceTextFile(resolveSkillFile(path), content);
+      writeEditedText(resolveSkillFile(path), content);
       console.log(`[Agent 工作区] 已更新 SKILL.md: ${workspaceSlug}/${skillSlug}`);
     },
   );

@@ -4,7 +4,7 @@ import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, st
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import { compareNames } from "@velmora/shared/utils/compare-names.ts";
-import { decodeText } from "../files/plain-text.ts";
+import { decodeText, keepLineEnds } from "../files/plain-text.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 
@@ -52,14 +52,25 @@ export function readChildFile(folder: EditedFolder, path: string, relativePath: 
   };
 }
 
-/** Reads the text in the file's character set. A GBK file that is read as UTF-8 would be damaged when it is saved. */
+/**
+ * Reads the text in the file's character set, because a GBK file that is read as UTF-8 would be damaged when it is saved.
+ * All lines end with "\n", as in the pages' text fields.
+ */
 export function readEditedText(path: string): string {
-  return decodeText(readFileSync(path), { ignoreBOM: true });
+  return readFileText(path).replaceAll("\r\n", "\n");
 }
+
+/** A file from Windows keeps its line ends. */
+export function writeEditedText(path: string, content: string): void {
+  const old = statSync(path, { throwIfNoEntry: false }) ? readFileText(path) : "";
+  replaceTextFile(path, keepLineEnds(old, content));
+}
+
+const readFileText = (path: string) => decodeText(readFileSync(path), { ignoreBOM: true });
 
 export function writeChildFile(path: string, content: string): void {
   mkdirSync(dirname(path), { recursive: true });
-  replaceTextFile(path, content);
+  writeEditedText(path, content);
 }
 
 /**

@@ -71,6 +71,14 @@ test("instructions in GBK come to the editor as their text", () => {
   expect(readWorkspaceClaudeMd("default").content).toBe("中文");
 });
 
+test("instructions from Windows keep their line ends when they are edited", () => {
+  write("AGENTS.md", "\uFEFF一\r\n二\r\n");
+  const { content } = readWorkspaceClaudeMd("default");
+  expect(content).toBe("\uFEFF一\n二\n");
+  expect(writeWorkspaceClaudeMd("default", `${content}三\n`, content)).toBe(true);
+  expect(readFileSync(at("AGENTS.md"), "utf8")).toBe("\uFEFF一\r\n二\r\n三\r\n");
+});
+
 test("the memory page shows what agents read: in a folder of the person's own its file, and elsewhere their notes too", async () => {
   write("workspace-files/PROJECT.md", "notes");
   expect(readWorkspaceClaudeMd("default", true).content).toBe("notes");

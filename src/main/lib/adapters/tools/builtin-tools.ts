@@ -9,7 +9,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { renameWhenFree } from "../../../../host/busy-files.ts";
 import type { AgentLoop, BashOperations, BashToolOptions, LoopTool } from "../../agent-loop/agent-loop.ts";
 import { isDocument } from "../../files/document-text.ts";
-import { decodeText, encodeLike, isBinary, UnknownEncodingError } from "../../files/plain-text.ts";
+import { decodeText, encodeLike, isBinary, keepLineEnds, UnknownEncodingError } from "../../files/plain-text.ts";
 import { readOutput } from "../../files/program-output.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
@@ -61,9 +61,7 @@ async function encodeAsBefore(path: string, text: string): Promise<string | Uint
   if (before.length === 0 || isBinary(before)) return text;
   const old = decodeText(before, { ignoreBOM: true });
   refuseLeftOut(withPlainEnds(old), withPlainEnds(text));
-  const lines = old.split("\n");
-  const isWindows = lines.length > 1 && lines.filter((line) => line.endsWith("\r")).length > (lines.length - 1) / 2;
-  const kept = isWindows ? text.replace(/\r?\n/g, "\r\n") : text;
+  const kept = keepLineEnds(old, text);
   const marked = old.startsWith("\uFEFF") && !kept.startsWith("\uFEFF") ? `\uFEFF${kept}` : kept;
   try {
     return await encodeLike(before, marked);
