@@ -106,6 +106,19 @@ test.each<{ title: string; page: string; name: string; hits: string | RegExp }>(
     hits: "卡片",
   },
   {
+    title: "an entry of a menu that is still opening on a card",
+    page: `<style>@keyframes open { from, 99% { pointer-events: none } }</style><div ${hit("卡片")} style="cursor: pointer; height: 200px">
+      <div style="animation: open 0.8s; height: 120px"><div ${hit("改名")} style="height: 90px">改名</div></div></div>`,
+    name: "改名",
+    hits: "改名",
+  },
+  {
+    title: "a text that its class calls busy, on a card",
+    page: `<div ${hit("卡片")} style="cursor: pointer; height: 120px"><div class="btn is-loading" style="pointer-events: none">付款</div></div>`,
+    name: "付款",
+    hits: /现在不接受点击/,
+  },
+  {
     title: "a text of a form that is being sent, around which a click would close it",
     page: `<div ${hit("关闭")} style="height: 120px"><div style="pointer-events: none; cursor: pointer">金额</div></div>`,
     name: "金额",

@@ -418,9 +418,24 @@ test.each([
     await draw(["发票 2026-1221", "发票 2026-1220", "合同"]);
     await expect(core.browser.click(id, old)).rejects.toThrow("发票 2026-1220」");
     expect(await refOfInvoice()).not.toBe(old);
+    await expect(core.browser.click(id, old)).rejects.toThrow("发票 2026-1220」");
     expect(core.site.told.join()).not.toContain("clicked");
   },
 );
+
+test.each([
+  ["a sum and an empty line", "<li>小计 <b>0</b> <input aria-label=单价> <button>删除</button></li>", "小计 30"],
+  ["its state and an empty line", "<li><b>未上传</b> <button>删除</button></li>", "已上传 合同.pdf"],
+])("a line of a form that gets %s behind it is still the same", async (_, line, filled) => {
+  const id = await core.visit(`<ul onclick="tell('removed ' + event.target.closest('li').textContent)">${line}</ul>`);
+  const ref = (await observe(id)).find(({ name }) => name === "删除")!.ref!;
+  await core.run(
+    id,
+    `document.querySelector("b").textContent = "${filled}"; document.querySelector("ul").insertAdjacentHTML("beforeend", "${line}")`,
+  );
+  await core.browser.click(id, ref);
+  await expect.poll(() => core.site.told.join()).toContain(filled);
+});
 
 test("a row whose clock goes on is still the same", async () => {
   const row = (name: string) => `<tr><td>${name}<td class=left><td><button onclick="tell('taken')">接单</button>`;

@@ -21,7 +21,7 @@ const ATTEMPTS: readonly (PointWish & { pauseMs?: number })[] = [
   { scrollTo: "center", isAnyPart: true },
   { isAnyPart: true, pauseMs: 200 },
   { isAnyPart: true, pauseMs: 300 },
-  { isAnyPart: true, pauseMs: 500 },
+  { isAnyPart: true, isAround: true, pauseMs: 500 },
 ];
 const COVER_LENGTH = 40;
 export const MOUSE = "Input.dispatchMouseEvent";

@@ -5,7 +5,7 @@ import { type Action, beginAction } from "./action.ts";
 import type { BrowserElementRef, ElementPlace, KnownText, Tab } from "./model.ts";
 import type { Operation } from "./queue.ts";
 import { readPage } from "./reading.ts";
-import { COUNT, isInTime, isSameText, readMoves } from "./rules/lasting-texts.ts";
+import { COUNT, isInTime, isSameText, readMoves, STATE } from "./rules/lasting-texts.ts";
 import { collectElements, type PageElement, quotable } from "./rules/page-elements.ts";
 import { type AxNode, type PageNode, textValue } from "./rules/page-tree.ts";
 import { Rows } from "./rules/same-names.ts";
@@ -113,7 +113,8 @@ export function isSameRow({ marks }: BrowserElementRef, texts: readonly string[]
 
 /**
  * Whether another element now says what this one said, and stands beside what this one stood beside. A row that has
- * arrived since is known by nothing else if it differs only in its number or date.
+ * arrived since is known by nothing else if it differs only in its number or date. If it has just another state, it is
+ * still the same.
  */
 export function hasMoved(
   { refs }: Tab,
@@ -121,15 +122,27 @@ export function hasMoved(
   element: PageElement,
   { all, rows }: { all: readonly PageElement[]; rows: Rows },
 ): boolean {
-  const say = (name: string, beside: readonly { text: string }[]) =>
-    [name, ...beside.map(({ text }) => text)].join("\n").replace(COUNT, "0");
+  const name = nameOf(element.node);
+  if (!isSameName(target, name)) return false;
+  const now = new Set(rows.saidBeside(element).map(({ text }) => withoutCounts(text)));
+  const stays = ({ text }: { text: string }) => STATE.test(text) || now.has(withoutCounts(text));
+  if (withoutCounts(name) === withoutCounts(target.name) && target.beside.every(stays)) return false;
   const said = say(target.name, target.beside);
-  const saysSo = (one: PageElement) => one.role === target.role && say(nameOf(one.node), rows.saidBeside(one)) === said;
-  if (!isSameName(target, nameOf(element.node)) || saysSo(element)) return false;
-  const hadSaidSo = ({ node }: PageElement) =>
-    [...refs.values()].some((ref) => isSamePlace(ref, placeOf(node)) && say(ref.name, ref.beside) === said);
-  return all.some((one) => one !== element && saysSo(one) && !hadSaidSo(one));
+  // A later look doesn't count, since it has given new references to the rows that had moved.
+  const known = [...refs.values()].filter((ref) => ref.seenAt <= target.seenAt && say(ref.name, ref.beside) === said);
+  return all.some(
+    (one) =>
+      one !== element &&
+      one.role === target.role &&
+      say(nameOf(one.node), rows.saidBeside(one)) === said &&
+      !known.some((ref) => isSamePlace(ref, placeOf(one.node))),
+  );
 }
+
+const withoutCounts = (text: string) => text.replace(COUNT, "0");
+
+const say = (name: string, beside: readonly { text: string }[]) =>
+  [name, ...beside.map(({ text }) => text)].map(withoutCounts).join("\n");
 
 /**
  * Whether only the clocks in these rows have gone on. In a list that has lost a row, other times stand beside the others

@@ -8,7 +8,7 @@ type Piece = Pick<DOMRect, "left" | "top" | "right" | "bottom">;
 /** To be called on a node. */
 export async function findClickPoint(
   this: Node,
-  { scrollTo, isAnyPart, isDrop, isAtOnce, within }: PointWish,
+  { scrollTo, isAnyPart, isAround, isDrop, isAtOnce, within }: PointWish,
 ): Promise<PointReply> {
   const STEADY = { pauseMs: 30, limitMs: 600 };
   const SHARES = [0, 0.25, 0.5, 0.75, 1];
@@ -19,7 +19,8 @@ export async function findClickPoint(
   const CONTROLS = "a[href], area, button, summary, [tabindex='0']";
   const CONTROL_ROLES = /^(?:button|link|tab|option|menuitem\w*|treeitem)$/;
   const HANDS = ["pointer", "grab", "grabbing", "move"];
-  const DISABLED = ":disabled, [aria-disabled='true'], [inert]";
+  const DISABLED = ":disabled, [aria-disabled='true'], [aria-busy='true'], [inert]";
+  const DISABLED_CLASS = /(?:^|[\s_-])(?:disabled|loading)(?:\s|$)/;
   const WORDS = /[\p{L}\p{N}]/u;
   /** What a click meets. */
   const [ELSE, OTHER_CONTROL, ICON, ELEMENT] = [0, 1, 2, 3];
@@ -175,8 +176,8 @@ export async function findClickPoint(
   /** Boards let a whole card take the clicks on the texts in it. Without the hands, it may be what closes a form. */
   function isTakenAround(hit: Element | null): boolean {
     for (let at = element; at; at = around(at)) {
-      const isOpen = HANDS.includes(getComputedStyle(at).cursor) && !at.closest(DISABLED);
-      if (!isOpen && !isDrop) return false;
+      const isDisabled = at.closest(DISABLED) || DISABLED_CLASS.test(at.getAttribute("class") ?? "");
+      if ((isDisabled || !HANDS.includes(getComputedStyle(at).cursor)) && !isDrop) return false;
       if (at === hit) return true;
       if ((isField(at) || isControl(at)) && !isDrop) return false;
     }
@@ -226,7 +227,7 @@ export async function findClickPoint(
     (this === element && isTreeItem(element) && choose(wordsOf(element), element, ELEMENT)) ||
     choose(own, element, isAnyPart ? OTHER_CONTROL : ICON) ||
     (hasStandIn && chooseStandIn(element, own)) ||
-    own.map(middleOf).find((place) => isTakenAround(hitAt(place)));
+    ((isAround || isDrop || isAtOnce) && own.map(middleOf).find((place) => isTakenAround(hitAt(place))));
   if (point) return { point };
   const [piece] = own;
   return piece ? explain(middleOf(piece)) : { obstacle: "outside" };

@@ -2,7 +2,7 @@
 import { SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
 import { COUNT, countEach, cutEnds, findLastingParts, lastingPart, STATE } from "./lasting-texts.ts";
 import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
-import { findAbove, type PageNode, textValue } from "./page-tree.ts";
+import { findAbove, findWithin, isEditableAxNode, type PageNode, textValue } from "./page-tree.ts";
 
 const LENGTH = 60;
 /** A mere number says little. */
@@ -59,10 +59,14 @@ export class Rows {
     return [findTitle(element), ...row.map(({ text }) => text)];
   }
 
-  /** All that stands beside it. Also known of the only one of its kind, if it is in a list or table. */
+  /**
+   * All that stands beside it. Also known of the only one of its kind, if it is in a list or table. Not in the lines of
+   * a form: they change as they are filled in, and an empty one that comes behind them says what they have said.
+   */
   saidBeside(element: PageElement): readonly RowText[] {
     return compute(this.#beside, element, () => {
       const entry = findAbove(element.node, ({ role }) => role === "row" || role === "listitem");
+      if (entry && findWithin(entry, ({ ax }) => isEditableAxNode(ax))) return [];
       const same = this.#kinds.get(kindOf(element)) ?? [];
       const texts = entry
         ? readTexts(entry, element.node)

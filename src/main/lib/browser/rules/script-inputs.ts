@@ -41,6 +41,8 @@ export interface PointWish {
   scrollTo?: "center" | "start" | "end";
   /** Also takes a point where another control lies within the element. */
   isAnyPart?: boolean;
+  /** Also takes a point at which what is around a text takes its clicks. A menu that is just opening takes none yet. */
+  isAround?: boolean;
   /** For something that is held above it: meanwhile many boards take no clicks, but what is dropped. */
   isDrop?: boolean;
   /** Doesn't wait until the element stands still. */
