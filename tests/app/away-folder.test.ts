@@ -33,13 +33,16 @@ test("a share that doesn't answer holds no other work, loses nothing, and is use
   await lin.openWorkspace(share);
   await ask("共享里的工作", { text: "第一个回答" });
   await lin.message("assistant", "第一个回答").waitFor();
-  // Its disks have fallen asleep, and need longer than any window waits.
+  await lin.openWorkspace(local);
+  await ask("本机的工作", { tools: [{ name: "read", args: { path: file } }] }, { text: "第二个回答" });
+  await lin.message("assistant", "第二个回答").waitFor();
+  // The share's disks have fallen asleep, and need longer than any window waits.
   setTimeout(silence(share)!, 8000);
+  await lin.button("工作当前未运行 共享里的工作").click();
   await ask("醒醒", { text: "醒来后的回答" });
   await app.page.getByText(`正在等共享文件夹或磁盘响应：${share}`).waitFor();
   await lin.message("assistant", "醒来后的回答").waitFor();
-  await lin.openWorkspace(local);
-  await ask("本机的工作", { text: "第二个回答" });
+  await lin.button("工作当前未运行 本机的工作").click();
   await lin.message("assistant", "第二个回答").waitFor();
   await app.page.evaluate(async (filePath) => {
     const session = (await pageBridge.listAgentSessions()).find(({ title }) => title === "本机的工作")!;

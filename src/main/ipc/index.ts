@@ -80,6 +80,7 @@ const FAMILIES: readonly Family[] = [
 /** Those that look at folders of the person's own. */
 const FILE_FAMILIES: readonly Family[] = [
   agentWorkspaceHandlers,
+  agentCapabilityHandlers,
   agentFileHandlers,
   fileHandlers,
   previewHandlers,

@@ -2,6 +2,7 @@
 // person may have the same file open in an editor, also between two messages.
 import { stat } from "node:fs/promises";
 import type { SessionManager } from "../../agent-loop/agent-loop.ts";
+import { awayDisks } from "../../storage/away-disks.ts";
 import { realPath } from "../../storage/real-path.ts";
 import { resolveToolPath } from "./tool-path.ts";
 
@@ -10,9 +11,11 @@ const FILE_TOOLS = ["read", "edit", "write"];
 export class SeenFiles {
   /** What the file was when it was last seen, or only the time of that if it was in an earlier run. */
   readonly #seen = new Map<string, { mtimeMs: number; size: number } | { at: number }>();
+  readonly #earlier: ReadonlyMap<string, number>;
+  #adding?: Promise<void>;
 
-  constructor(earlier: Iterable<readonly [path: string, at: number]> = []) {
-    for (const [path, at] of earlier) this.#seen.set(keyOf(path), { at });
+  constructor(earlier: ReadonlyMap<string, number> = new Map()) {
+    this.#earlier = earlier;
   }
 
   async note(path: string): Promise<void> {
@@ -22,10 +25,21 @@ export class SeenFiles {
 
   /** Also true for a file that was never seen. */
   async isUnchanged(path: string): Promise<boolean> {
+    this.#adding ??= this.#addEarlier();
+    await this.#adding;
     const seen = this.#seen.get(keyOf(path));
     const now = seen && (await stat(path).catch(() => undefined));
     if (!now) return true;
     return "at" in seen ? now.mtimeMs <= seen.at : now.mtimeMs === seen.mtimeMs && now.size === seen.size;
+  }
+
+  /** Only when they are needed, since some may lie on a share that doesn't answer. */
+  async #addEarlier(): Promise<void> {
+    await awayDisks.ask([...this.#earlier.keys()]);
+    for (const [path, at] of this.#earlier) {
+      const key = keyOf(path);
+      if (!this.#seen.has(key)) this.#seen.set(key, { at });
+    }
   }
 
   async assertUnchanged(path: string): Promise<void> {
