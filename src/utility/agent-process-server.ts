@@ -206,7 +206,7 @@ export class AgentProcessServer {
       awaitFolder: async (path, signal) =>
         // The core knows how long to wait.
         (await core.ask("agent.capability.awaitFolder", { path }, { timeoutMs: Number.POSITIVE_INFINITY, signal }))
-          .isThere,
+          .wasGivenUp,
       saidMessages: (limit) => core.ask("agent.capability.saidMessages", { limit }),
       onCodexOAuthCredentialsRefreshed: async (credentials) => {
         await core.ask("agent.capability.codex_oauth_refreshed", { credentials });

@@ -59,8 +59,8 @@ export interface CoreRequests {
   "agent.capability.customTool": (call: { toolName: string; toolCallId: string; input: unknown }) => ToolResult;
   "agent.capability.official_credential": () => string;
   "agent.capability.saidMessages": (request: { limit: number }) => SaidMessage[];
-  /** Answered when the path's disk answers, or has been silent for long. */
-  "agent.capability.awaitFolder": (request: { path: string }) => { isThere: boolean };
+  /** Answered when the path's disk answers, or has been silent for long; at once if the core has waited for it before. */
+  "agent.capability.awaitFolder": (request: { path: string }) => { wasGivenUp: boolean };
   "agent.capability.codex_oauth_refreshed": (change: { credentials: unknown }) => Accepted;
   "agent.capability.xai_oauth_refreshed": (change: { credentials: unknown }) => Accepted;
 }

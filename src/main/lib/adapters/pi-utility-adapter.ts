@@ -209,7 +209,7 @@ function answersFor(input: AgentQuery): Answers<CoreRequests> {
       return input.freshOfficialApiKey();
     },
     "agent.capability.saidMessages": async ({ limit }) => (await input.saidMessages?.(limit)) ?? [],
-    "agent.capability.awaitFolder": async ({ path }) => ({ isThere: (await input.awaitFolder?.(path)) ?? false }),
+    "agent.capability.awaitFolder": async ({ path }) => ({ wasGivenUp: (await input.awaitFolder?.(path)) ?? true }),
     "agent.capability.canUseTool": ({ toolName, input: toolInput, options }, signal) => {
       if (!input.canUseTool) throw new Error(`No canUseTool handler: ${input.sessionId}`);
       return input.canUseTool(toolName, isRecord(toolInput) ? toolInput : {}, { ...options, signal });

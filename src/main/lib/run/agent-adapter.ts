@@ -53,7 +53,7 @@ export interface AgentQueryFunctions {
   freshOfficialApiKey?: () => Promise<string>;
   /** What the person has said in the session, with the newest first, up to about `limit` characters. */
   saidMessages?: (limit: number) => Promise<SaidMessage[]>;
-  /** Waits for a disk that needs some seconds to answer. Tells whether it does now. */
+  /** Waits for a disk that needs some seconds to answer, and shows that. Tells whether it was given up before. */
   awaitFolder?: (path: string, signal?: AbortSignal) => Promise<boolean>;
   /** The agent loop's session id, and its file. */
   onSessionId?: (sdkSessionId: string, sessionFile: string | undefined) => void;

@@ -16,9 +16,9 @@ export const awayFilesExtension =
   (cwd: string, awaitFolder: AgentQuery["awaitFolder"]): ExtensionFactory =>
   (api) => {
     const waitFor = async (place: string, signal?: AbortSignal) => {
-      const isThere = await awaitFolder?.(place, signal).catch(() => false);
-      // Another process has asked for the core, so this one may hear the same answer a moment later.
-      if (isThere) await awayDisks.whileSilent(place);
+      const wasGivenUp = (await awaitFolder?.(place, signal).catch(() => true)) ?? true;
+      // Another process has asked for the core, so this one may hear the answer a moment later.
+      if (!wasGivenUp) await awayDisks.whileSilent(place);
     };
     // Another disk is asked by a process of its own. It starts while the model writes, so that no call waits for that.
     // If it fails, the call asks again, and tells.

@@ -49,7 +49,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   // Started first and awaited last, because it may take seconds.
   const memoryTurn = startMemoryTurn(order, needs);
   const facts = await collectFacts(order, needs);
-  await awaitFolders([facts.cwd, ...facts.directories], order);
+  await untilPaused(order.pause, awaitFolders([facts.cwd, ...facts.directories], order), undefined);
   const tools = await collectTools(order, facts, needs);
   const contextualMessage = [
     tools.builtin.workflowAvailable &&

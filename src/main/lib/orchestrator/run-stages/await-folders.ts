@@ -1,7 +1,7 @@
 // Before a run looks at folders on other disks and shares, it gives them the time that they need to answer.
 import { awaitDisks } from "../../storage/away-disks.ts";
 import type { MessageRequest } from "./order.ts";
-import { unlessStopped, untilPaused } from "./stop.ts";
+import { unlessStopped } from "./stop.ts";
 
 /** The page shows what the run waits for. Afterwards, a folder may still be away. */
 export async function awaitFolders(
@@ -9,7 +9,7 @@ export async function awaitFolders(
   { stop, pause, reporter }: Pick<MessageRequest, "stop" | "pause" | "reporter">,
 ): Promise<void> {
   const tell = (path?: string) => {
-    if (!stop.aborted) reporter.awaitsFolder(path);
+    if (!stop.aborted && !pause.aborted) reporter.awaitsFolder(path);
   };
-  await unlessStopped(stop, untilPaused(pause, awaitDisks(paths, tell), undefined));
+  await unlessStopped(stop, awaitDisks(paths, tell));
 }

@@ -121,11 +121,12 @@ async function follow(
     ...holdWhenEnding({ canUseTool, customTools: assembled.query.customTools }, [stop, order.pause]),
     isUnattended: isUnattended(order.input.triggeredBy),
     async awaitFolder(path) {
+      if (awayDisks.isAway(path) && !awayDisks.whileSilent(path)) return true;
       // The agent's process has already waited for as long as the core does before it tells.
       order.reporter.awaitsFolder(path);
       await awaitFolders([path], order);
       order.reporter.awaitsFolder();
-      return !awayDisks.isAway(path);
+      return false;
     },
   };
   const ask = (changes: Partial<AgentQuery> = {}) => {
