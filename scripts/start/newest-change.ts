@@ -11,3 +11,6 @@ export function newestChange(path: string): number {
   const entries = readdirSync(path).filter((name) => name !== "node_modules" && name !== "dist");
   return Math.max(info.mtimeMs, ...entries.map((name) => newestChange(join(path, name))));
 }
+
+/** Whether something was built after the last change. A build that was made while the clock was ahead doesn't count. */
+export const isFresh = (built: number, changed: number): boolean => built > changed && built <= Date.now();

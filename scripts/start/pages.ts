@@ -1,7 +1,7 @@
 // Sees to it that the pages are built from their present sources.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { newestChange } from "./newest-change.ts";
+import { isFresh, newestChange } from "./newest-change.ts";
 
 const SOURCES = [
   "pages",
@@ -25,5 +25,5 @@ export async function preparePages(root: string): Promise<void> {
 
 async function pagesAreBuilt(root: string): Promise<boolean> {
   const begun = Number(await readFile(join(root, BUILT_PAGES, BUILD_MARKER), "utf8").catch(() => 0));
-  return begun > Math.max(...SOURCES.map((path) => newestChange(join(root, path))));
+  return isFresh(begun, Math.max(...SOURCES.map((path) => newestChange(join(root, path)))));
 }

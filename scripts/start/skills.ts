@@ -1,6 +1,6 @@
 // Sees to it that the scripts of the shipped skills and the command-line tool are built from their present sources.
 import { join } from "node:path";
-import { newestChange } from "./newest-change.ts";
+import { isFresh, newestChange } from "./newest-change.ts";
 
 const SOURCES = [
   "packages/documents/src",
@@ -37,7 +37,7 @@ export const BUILT_SCRIPTS = new Map([
 
 export async function prepareSkills(root: string): Promise<void> {
   const changed = Math.max(...SOURCES.map((path) => newestChange(join(root, path))));
-  const stale = [...BUILT_SCRIPTS].filter(([, file]) => newestChange(join(root, file)) <= changed);
+  const stale = [...BUILT_SCRIPTS].filter(([, file]) => !isFresh(newestChange(join(root, file)), changed));
   if (stale.length === 0) return;
   const { buildSkills } = await import("./build-skills.ts");
   await buildSkills(root, new Map(stale));
