@@ -27,9 +27,14 @@ const LOCAL_HEADER_SIZE = 30;
 const PRIVATE_FOLDER = 0o700;
 const TOO_LARGE = "迁移文件条目解压输出超出声明大小，已拒绝导入";
 
-export function isCreatableEntryPath(entryName: string, platform = process.platform): boolean {
-  if (platform !== "win32") return true;
-  return entryName.split("/").every(isWindowsName);
+/** In bytes, and a Chinese character takes three. Windows and macOS count characters, so they have longer names. */
+const MAX_LINUX_NAME_LENGTH = 255;
+
+function isCreatableEntryPath(entryName: string, platform: NodeJS.Platform): boolean {
+  return entryName.split("/").every((name) => {
+    if (platform === "linux") return Buffer.byteLength(name) <= MAX_LINUX_NAME_LENGTH;
+    return platform !== "win32" || isWindowsName(name);
+  });
 }
 
 /** Returns the names that are left out: those that aren't possible on this system, and Git repositories. If it fails, the caller must remove the target folder. */

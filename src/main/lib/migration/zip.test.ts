@@ -238,7 +238,7 @@ describe("reading", () => {
     expect(readFiles(at("source"))).toEqual(FILES);
   });
 
-  test("reads names of code page 437, and skips on Windows what can't be made there", async () => {
+  test("reads names of code page 437, and skips what can't be made on Windows or Linux", async () => {
     patched("text", (bytes, central) => [30, central + 46].map((name) => bytes.writeUInt8(0x80, name)));
     await extractZipArchive(at("in.zip"), at("old"));
     expect(readdirSync(at("old"))).toEqual(["ÇA"]);
@@ -247,5 +247,8 @@ describe("reading", () => {
     expect(await extractZipArchive(named(...refused, "com10"), at("out"), "win32")).toEqual(refused);
     expect(readdirSync(at("out"))).toEqual(["com10", "good.txt"]);
     await expect(extractZipArchive(named("GOOD.txt"), at("out"), "win32")).rejects.toThrow("重复条目");
+
+    const long = `${"长".repeat(84)}.txt`;
+    expect(await extractZipArchive(named(long, "长.txt"), at("linux"), "linux")).toEqual([long]);
   });
 });
