@@ -97,9 +97,12 @@ end`;
     expect(text).toBe(markdown.replace("here ", "herex ").replace("here2", "here2x").replace("end", "endx"));
   });
 
-  it("keeps code separate from a list when the paragraph between them is removed", async () => {
-    const markdown = "* a\n\nb\n\n    c";
-    expect(await page.evaluate((text) => editorTrial.removeBlock(text, 1), markdown)).toBe("* a\n\n```\nc\n```");
+  it.each([
+    ["* a\n\nb\n\n    c", "* a\n\n```\nc\n```"],
+    ["1. a\n\nb\n\n1. c", "1. a\n\n1) c"],
+    ["* a\n\nb\n\n+ c", "* a\n\n+ c"],
+  ])("keeps the blocks of %j separate when the paragraph between them is removed", async (markdown, rest) => {
+    expect(await page.evaluate((text) => editorTrial.removeBlock(text, 1), markdown)).toBe(rest);
   });
 
   it("writes only the block that was edited", async () => {

@@ -134,6 +134,9 @@ function mayStayClose(above: Part, below: Part, source: SourceText): boolean {
 const isAsBefore = ({ nodes, slot, isKept }: Part, { blocks }: SourceText) =>
   isKept || nodes[0]!.type === blocks[slot!]?.nodes[0]?.type;
 
+/** The first sign of a list's text, apart from its number. Two adjacent lists with the same one would be one list. */
+const signOf = ({ slot }: Part, { blocks }: SourceText) => /[-+*.)]/.exec(blocks[slot!]!.text)?.[0];
+
 function joinLists(parts: Part[], source: SourceText): Part[] {
   const groups: Part[][] = [];
   const holdsList = (part?: Part) => part?.nodes.some(isList) === true;
@@ -143,8 +146,11 @@ function joinLists(parts: Part[], source: SourceText): Part[] {
     else groups.push([part]);
   }
   return groups.flatMap((group) => {
-    const stays = (part: Part, index: number) =>
-      part.isKept || (isAsBefore(part, source) && part.slot! - index === group[0]!.slot);
+    const stays = (part: Part, index: number) => {
+      const above = group[index - 1];
+      if (!above || part.slot === above.slot! + 1) return isAsBefore(part, source);
+      return part.isKept && above.isKept && signOf(part, source) !== signOf(above, source);
+    };
     if (group.every(stays)) return group;
     return { ...group[0]!, nodes: group.flatMap(({ nodes }) => nodes), isKept: false };
   });
