@@ -14,6 +14,7 @@ it.each<[string, string[]]>([
   ["<think>  </think> \n<think>二</think>", ["[二]"]],
   ["<think>还在想", ["[还在想]"]],
   ["甲<think>一</think>\n<THINK>二</THINK>乙", ["甲", "[一]", "[二]", "乙"]],
+  ["甲\n<think>还在想", ["甲\n", "[还在想]"]],
   ["`<think>` 和 `</think>` 之间", ["`<think>` 和 `</think>` 之间"]],
   ["它先写 <think> 标签，再写想法。", ["它先写 <think> 标签，再写想法。"]],
 ])("finds the thinking in %j", (text, expected) => {

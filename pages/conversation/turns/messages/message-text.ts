@@ -52,11 +52,12 @@ export function stripWorkflowResultMarker(text: string): string {
 
 // Thinking inside a text
 
-const TAGGED = /<think>(.*?)<\/think>/gis;
+/** While thoughts are being written, their end is missing. */
+const THOUGHTS = /<think>.*?<\/think>|^<think>.*/gims;
 
 /**
  * Some models write their thinking between tags in the text. This converts it to separate blocks, as other models send
- * it. Only at the beginning may its end be missing. Elsewhere a single tag, or one in code, is what the answer is about.
+ * it. A single tag within a line, or one in code, is what the answer is about.
  */
 export function expandThinkTags(blocks: ContentBlock[]): ContentBlock[] {
   return blocks.flatMap((block) => {
@@ -64,11 +65,16 @@ export function expandThinkTags(blocks: ContentBlock[]): ContentBlock[] {
     const { thinking: first, text } = readThoughts(block.text);
     const parts: ContentBlock[] = [{ type: "thinking", thinking: first.trim() }];
     let start = 0;
-    for (const { 0: tagged, 1: thinking = "", index } of maskCode(text).matchAll(TAGGED)) {
-      const from = index + "<think>".length;
+    for (const { 0: tagged, index } of maskCode(text).matchAll(THOUGHTS)) {
       parts.push({ type: "text", text: text.slice(start, index) });
-      parts.push({ type: "thinking", thinking: text.slice(from, from + thinking.length).trim() });
       start = index + tagged.length;
+      parts.push({
+        type: "thinking",
+        thinking: text
+          .slice(index, start)
+          .replace(/<\/?think>/gi, "")
+          .trim(),
+      });
     }
     parts.push({ type: "text", text: text.slice(start) });
     return parts.filter((part) => (part.type === "thinking" ? part.thinking : contentTexts([part])[0]?.trim()));
