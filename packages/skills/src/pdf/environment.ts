@@ -2,6 +2,10 @@
 // complaints would only confuse.
 console.warn = () => {};
 
+// The library looks at the first and last page by itself. If both are damaged, nobody waits for one of the errors, and the
+// other pages can still be read.
+process.on("unhandledRejection", () => {});
+
 // For a copy of the skill that runs on Node.js 20.
 Promise.withResolvers ??= function withResolvers<Value>(this: PromiseConstructor) {
   let resolve!: (value: Value | PromiseLike<Value>) => void;
