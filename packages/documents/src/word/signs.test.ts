@@ -6,7 +6,7 @@ test.each([
   ["Wingdings", "˛ ® ¸", "☑ ☐ ✓"],
   ["Wingdings2", "R \uf0a3", "☑ ☐"],
   // The font that replaces both where they are missing.
-  ["BAAAAA+OpenSymbol", "\uf0fe \uf052 \uf0a3 \uf0b7", "☑ ☑ ☐ •"],
+  ["BAAAAA+OpenSymbol", "\uf0fe \uf052 \uf0a3 \uf0b7 \uf095", "☑ ☑ ☐ • •"],
   ["SymbolMT", "3 × a \uf061", "3 × a α"],
   ["SimSun", "R þ \uf052", "R þ \uf052"],
 ])("a PDF's text in the font %s has the signs that people see", (font, text, shown) => {

@@ -85,7 +85,8 @@ export function withPrintedSymbols(text: string, font = ""): string {
   return /symbol/i.test(font) ? text.replace(/[\uf020-\uf0ff]/g, (sign) => withSymbols(sign, font)) : text;
 }
 
-const POINT = 0xb7;
+/** "•" in "Symbol", and in the characters of Windows, which LibreOffice writes for the points of lists. */
+const POINTS = [0xb7, 0x95];
 const SYMBOL_FONT = /^(?:[A-Z]{6}\+)?(Symbol|Webdings|Wingdings)(?:MT)?(?![a-z])[ -]?([23]?)/i;
 
 export const isSymbolFont = (name: string) => SYMBOL_FONT.test(name);
@@ -95,7 +96,7 @@ export function symbolText(font: string | undefined, code: number): string | und
   const known = name && signIn(number ? `${name} ${number}` : name, code);
   // Word adds F000 to the codes of characters in symbol fonts.
   if (known || code < 0xf000) return known || undefined;
-  if ((code & 0xff) === POINT) return signIn("Symbol", code);
+  if (POINTS.includes(code & 0xff)) return "•";
   // Programs that don't have the font name another one. These are nearly always ticks.
   const [usual, other] = ["Wingdings", "Wingdings 2"].map((name) => signIn(name, code));
   return other && !isTick(usual) && isTick(other) ? other : usual;
