@@ -48,6 +48,7 @@ test.each<[text: string, ...edit: Edit, changed: string]>([
   ["“甲” 乙", '"甲" ', '"丙" ', "“丙” 乙"],
   ["“甲”乙", '"甲"', "", "乙"],
   ['"点“甲”停止"', '"点"甲"停止"', '"甲"', '"甲"'],
+  ["电话：０１０－１２３４", "电话:010-1234", "电话:010-1243", "电话：０１０－1243"],
   ["点（可以停止）", "点(可以停止)", "点(可选)(可以停止)", "点(可选)（可以停止）"],
 ])("%j, where %j becomes %j, is then %j", async (text, oldText, newText, changed) => {
   expect(await change(text, [[oldText, newText]])).toBe(changed);
@@ -57,6 +58,7 @@ test.each([
   ["“甲”，“甲”", '"甲"', "2 occurrences"],
   ["“甲”", '"乙"', "Could not find"],
   ["等…", "等.", "Could not find"],
+  ["“等……”", '"等...', "Could not find"],
 ])("in %j, the old text %j is refused: %s", async (text, oldText, reason) => {
   await expect(change(text, [[oldText, "新"]])).rejects.toThrow(reason);
   expect(await readFile(join(folder, "a.txt"), "utf8")).toBe(text);

@@ -9,7 +9,7 @@ export interface TextEdit {
   newText: string;
 }
 
-/** A sign, or a line's end with the blanks before it. */
+/** A sign, a number, the dots of "……", or a line's end with the blanks before it. Nothing of them is changed by itself. */
 interface Piece {
   own: string;
   /** As it is compared. */
@@ -28,6 +28,7 @@ const OPENING = /^[\p{Ps}\p{Pi}]$/u;
 /** The halves that are compared as others. */
 const HALVES = ["“”", "‘’", "（）", "［］", "｛｝"];
 const SIGNS = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+const UNDIVIDED = /(…+|[\d０-９]+)/;
 
 /**
  * `fileText` is what the edits are for. An old text that fits nowhere, or in several places, stays as it is, since the
@@ -83,7 +84,10 @@ function splitPieces(text: string): Piece[] {
   const lines = text.split("\n");
   return lines.flatMap((line, index) => {
     const words = line.trimEnd();
-    const signs = Array.from(SIGNS.segment(words), ({ segment }) => ({ own: segment, plain: plainSigns(segment) }));
+    const parts = words
+      .split(UNDIVIDED)
+      .flatMap((part, at) => (at % 2 === 1 ? [part] : Array.from(SIGNS.segment(part), ({ segment }) => segment)));
+    const signs = parts.map((own) => ({ own, plain: plainSigns(own) }));
     const plain = index < lines.length - 1 ? "\n" : "";
     const end = { own: line.slice(words.length) + plain, plain };
     return end.own ? [...signs, end] : signs;
