@@ -26,6 +26,7 @@ test.each([
   ["codebase_search", "最接近的是 grep"],
   ["complete_book", "最接近的是 mcp__books__create_book"],
   ["TodoWrite", "最接近的是 TaskCreate"],
+  ["todo_write", "最接近的是 TaskCreate"],
   ["browser_observe", "最接近的是 BrowserObserve"],
   ["web_fetch_page", "最接近的是 WebFetch"],
   ["create_book", "最接近的是 mcp__books__create_book"],

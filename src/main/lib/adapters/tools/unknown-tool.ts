@@ -7,6 +7,7 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   Glob: "find",
   MultiEdit: "edit",
   TodoWrite: "TaskCreate",
+  todo_write: "TaskCreate",
   Task: "mcp__collaboration__delegate_agent",
   Agent: "mcp__collaboration__delegate_agent",
   apply_patch: "edit",
