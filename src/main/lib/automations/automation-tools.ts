@@ -187,6 +187,10 @@ function readSettings(args: Settings, scheduleType: AutomationScheduleType): Set
   }
   if (settings.maxRuns === 0) delete settings.maxRuns;
   validateAutomationFields(settings, { scheduledAt: "（应为毫秒时间戳）", maxRuns: "（应为 ≥1 的整数）" });
+  const { scheduledAt } = settings;
+  // Today in seconds. As milliseconds it is a day in 1970, and the task would run at once.
+  const isInSeconds = scheduledAt && scheduledAt > 1e9 && scheduledAt < 1e11;
+  if (isInSeconds) throw new Error(`非法的 scheduledAt: ${scheduledAt}（应为毫秒时间戳）`);
   return settings;
 }
 
