@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ModelRequest, ScriptedStep } from "../../services/local/models/model-server.ts";
 import { RunRecord, recordFolder } from "../../src/main/lib/adapters/record/run-record.ts";
@@ -241,6 +242,24 @@ test("a stopped run leaves no process, and the next message is answered immediat
   expect(outline(await running).some((line) => line.startsWith("result"))).toBe(false);
   expect(outline(await next)).toEqual(["init", "Here.", "result success completed"]);
   await Promise.all(pids.map(expectGone));
+});
+
+test("a tool that an interrupting message cuts off counts as stopped, not as failed", async () => {
+  await open([{ tools: [{ name: "search" }] }, { text: "Now this." }]);
+  let interrupting: Promise<void> | undefined;
+  const search: CustomToolDefinition = {
+    name: "search",
+    label: "search",
+    description: "Searches for ever.",
+    parameters: { type: "object", properties: {} },
+    execute() {
+      interrupting = bench.adapter.sendQueuedMessage("session-1", user("this first", "u1"), { interrupt: true });
+      return new Promise(() => {});
+    },
+  };
+  const lines = outline(await run("go", { customTools: [search] }));
+  expect(lines.slice(-3)).toEqual(["x- 工具 search 已取消或执行失败", "Now this.", "result success completed"]);
+  await interrupting;
 });
 
 test("a continuation that is stopped before its answer isn't asked for again with the next message", async () => {

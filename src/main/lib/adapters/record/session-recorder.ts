@@ -1,6 +1,8 @@
 // Ties a durable record to one session of the agent loop: checkpoints copy what the session has gained, every tool call
 // goes through the record, and the calls that an interrupted run left open are answered before it goes on.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { haltedTool, isHalted } from "@velmora/shared/utils/tool-results.ts";
 import type {
   AgentLoop,
   AgentSession,
@@ -114,8 +116,16 @@ export class SessionRecorder {
           tool.name,
           params,
           REPLAY_SAFE_TOOLS.has(tool.name),
-          (stop) =>
-            tool.execute(toolCallId, params, signal ? AbortSignal.any([signal, stop]) : stop, onUpdate, context),
+          async (stop) => {
+            const either = signal ? AbortSignal.any([signal, stop]) : stop;
+            try {
+              return await tool.execute(toolCallId, params, either, onUpdate, context);
+            } catch (error) {
+              // An interrupting message ends the call. Its own error would look like a failure of the tool.
+              if (!signal?.aborted || isHalted(errorMessage(error))) throw error;
+              throw new Error(haltedTool(tool.name, "cancelled"), { cause: error });
+            }
+          },
         );
         return result as Awaited<ReturnType<LoopTool["execute"]>>;
       },
