@@ -1,5 +1,6 @@
 // Converts HTML to Markdown, from editors and from pasted text. The HTML is parsed in a separate document, where no
 // scripts run and no pictures load, because scripts in the page could use the bridge to the core.
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import {
   codeFence,
   escapeStoredText,
@@ -29,7 +30,8 @@ export function htmlToMarkdown(html: string, options: HtmlToMarkdownOptions = {}
   if (!html || html === "<p></p>") return "";
   const { body } = new DOMParser().parseFromString(html, "text/html");
   const defaults = { paragraphSeparator: "\n\n", skipMarkdownEscape: false, storedForm: false, listMarks: LIST_MARKS };
-  return writeChildren(body, { ...defaults, ...options }).trim();
+  const markdown = writeChildren(body, { ...defaults, ...options });
+  return options.skipMarkdownEscape ? trimMessage(markdown) : markdown.trim();
 }
 
 /** For the clipboard: there are no empty lines between paragraphs. */

@@ -302,9 +302,12 @@ it("keeps the attachments of an unsent message when the page is reloaded, until 
 
 it.each([false, true])("sends and copies pasted text unchanged (formatted: %s)", async (richTextRenderingEnabled) => {
   await open({ richTextRenderingEnabled });
-  const indent = richTextRenderingEnabled ? "" : "    ";
-  const text = `${indent}看 __init__.py 和 报价_2026.xlsx，*重点* [a](b)\n\n\n    if a < b:\n\treturn C:\\资料 # https://a.cn/x_y`;
-  await paste(page, { text });
+  const before =
+    "    看 __init__.py 和 报价_2026.xlsx，*重点* [a](b)\n\n\n    if a < b:\n\treturn C:\\资料 # https://a.cn/x_y\n";
+  await paste(page, { text: before });
+  const row = "苹果\t12";
+  await paste(page, { text: row, html: "<table><tr><td>苹果</td><td>12</td></tr></table>" });
+  const text = before + row;
   expect(await take("copy")).toBe(text);
   await press("ArrowRight", "Enter");
   await expect.poll(sent).toEqual([text]);

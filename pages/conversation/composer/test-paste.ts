@@ -2,15 +2,17 @@ import type { Page } from "playwright-core";
 
 export interface PastedData {
   text?: string;
+  html?: string;
   /** The content is in base64. */
   files?: [name: string, type: string, data: string][];
 }
 
 /** Pastes into the element with the focus. */
 export function paste(page: Page, data: PastedData): Promise<void> {
-  return page.evaluate(({ text, files = [] }) => {
+  return page.evaluate(({ text, html, files = [] }) => {
     const clipboardData = new DataTransfer();
     if (text) clipboardData.setData("text/plain", text);
+    if (html) clipboardData.setData("text/html", html);
     for (const [name, type, content] of files) {
       const bytes = Uint8Array.from(atob(content), (character) => character.charCodeAt(0));
       clipboardData.items.add(new File([bytes], name, { type }));

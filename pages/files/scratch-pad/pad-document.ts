@@ -103,7 +103,8 @@ function once<Block extends object>(block: Block, write: (block: Block) => Piece
 }
 
 export function toClipboardText(content: Fragment, schema: Schema): string {
-  const write = (html: string) => editorHtmlToMarkdown(html, { skipMarkdownEscape: true });
+  // Without an element around it, the parser would remove the indent of the first line.
+  const write = (html: string) => editorHtmlToMarkdown(`<div>${html}</div>`, { skipMarkdownEscape: true });
   return joinPieces(withPictures(content, schema, write));
 }
 

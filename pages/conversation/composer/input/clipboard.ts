@@ -30,7 +30,9 @@ export function handlePaste(editor: Editor, clipboard: DataTransfer | null, rule
     return true;
   }
   if (pasteCopied(editor, text, isFormatted)) return true;
-  if (html || editor.isActive("codeBlock")) return false;
+  // The editor has no tables, and would join the texts of their cells.
+  const isTable = /<t[dh][\s>]/i.test(html);
+  if ((html && !isTable) || editor.isActive("codeBlock")) return false;
   insertPlainText(editor, text);
   return true;
 }
@@ -108,8 +110,7 @@ export function handleCopy({ state, schema }: Editor, event: ClipboardEvent, isF
   copied.append(selection.getRangeAt(0).cloneContents());
   // The editor adds these elements to empty lines, so that the caret can be there.
   for (const filler of copied.querySelectorAll(".ProseMirror-separator, .ProseMirror-trailingBreak")) filler.remove();
-  const [indent] = isFormatted ? [""] : /^[ \t]*/.exec(copied.textContent)!;
-  const text = indent + htmlToMarkdown(copied.innerHTML, TYPED) || selection.toString();
+  const text = htmlToMarkdown(copied.outerHTML, TYPED) || selection.toString();
   event.preventDefault();
   event.clipboardData.setData("text/plain", text);
   event.clipboardData.setData("text/html", "");
