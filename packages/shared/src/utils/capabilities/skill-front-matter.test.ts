@@ -34,6 +34,11 @@ test.each<[string, string, object]>([
     { name: "pdf", description: "one two\nthree" },
   ],
   ["kept lines", block("description: |", "  one", "  two"), { name: "pdf", description: "one\ntwo" }],
+  [
+    "lines further in",
+    block("description: |-", "  for:", "    - one", " two"),
+    { name: "pdf", description: "for:\n  - one\ntwo" },
+  ],
   ["a plain value that goes on", block("description: one", "  two"), { name: "pdf", description: "one\ntwo" }],
   ["a line of blanks", block("description: |-", "  one", "  ", "  two"), { name: "pdf", description: "one\n\ntwo" }],
   ["an empty line", block("description: |", "  one", "", "  two", "name: x"), { name: "x", description: "one\n\ntwo" }],

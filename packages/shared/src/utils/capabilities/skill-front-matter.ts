@@ -25,13 +25,20 @@ export function parseSkillFrontmatter(skillFile: string, slug: string, enabled: 
 
 function readFields(block: string): Map<Field, string> {
   const values = new Map<Field, string>();
-  /** The field that indented lines belong to, and what joins them. `isBlock` if its whole value stands in such lines. */
-  let open: { field: Field; joint: " " | "\n"; isBlock: boolean } | undefined;
+  /**
+   * The field that indented lines belong to, and what joins them. `isBlock` if its whole value stands in such lines;
+   * `margin` is the indentation of the first one.
+   */
+  let open: { field: Field; joint: " " | "\n"; isBlock: boolean; margin?: number } | undefined;
 
   for (const line of block.split("\n")) {
     // A line of blanks continues a value, an empty one only that of a block.
     if (/^\s/.test(line) || (line === "" && open?.isBlock)) {
-      if (open) values.set(open.field, continueValue(values.get(open.field)!, line.trim(), open.joint));
+      if (!open) continue;
+      const indent = line.length - line.trimStart().length;
+      if (open.isBlock && open.joint === "\n" && line.trim()) open.margin ??= indent;
+      const text = line.slice(Math.min(open.margin ?? indent, indent)).trimEnd();
+      values.set(open.field, continueValue(values.get(open.field)!, text, open.joint));
       continue;
     }
     open = undefined;
