@@ -534,3 +534,21 @@ test.each([
     "品名\t数量\t金额\n水管\t2\t16\n小计\t\t16\n运费\t\t5\n应付\t\t21",
   );
 });
+
+test("a note without a frame stays whole beside the names of sums that have one", () => {
+  const box = (left: number, top: number) => [
+    ...[top, top + 20].map((y) => ({ left, right: left + 100, top: 815 - y, bottom: 815 - y })),
+    ...[left, left + 100].map((x) => ({ left: x, right: x, top: 815 - top, bottom: 795 - top })),
+  ];
+  const grid = [-5, 95, 195, 295].flatMap((x) => box(x, 0));
+  const sums = [20, 40].flatMap((y) => [...box(195, y), ...box(295, y)]);
+  const goods = ["水管", "2", "8", "16"].map((text, column) => piece(text, column * 100, 0));
+  const note = [piece("请在到期日之前把款项汇到", 0, 20), piece("我公司的账户", 0, 40)];
+  const names = ["小计", "应付"].flatMap((name, at) => [
+    piece(name, 200, 20 + at * 20),
+    piece("16", 300, 20 + at * 20),
+  ]);
+  expect(layOutPage([...goods, ...note, ...names], [...grid, ...sums])).toBe(
+    "水管\t2\t8\t16\n请在到期日之前把款项汇到我公司的账户\t\t小计\t16\n\t\t应付\t16",
+  );
+});

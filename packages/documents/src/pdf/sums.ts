@@ -21,7 +21,7 @@ export function partNames(
     const rows = Map.groupBy(cell.pieces, (piece) =>
       Math.max(bottom, ...heights.filter((place) => place <= heightOf(piece))),
     );
-    if (rows.size < 2) return [cell];
+    if (rows.size < 2 || isBesideNames(cell, cells)) return [cell];
     const isOpen =
       !uprights.some(
         (rule) =>
@@ -58,6 +58,23 @@ export function partNames(
       return texts.length === 1 ? [{ box, pieces }] : texts.map((text) => ({ ...text, box: { ...box, ...text.box } }));
     });
   });
+}
+
+/** Whether the names have cells of their own between this one and the sums. Then it is a note, which stays whole. */
+function isBesideNames({ box }: FramedCell, cells: readonly FramedCell[]): boolean {
+  const beside = cells.filter(
+    (other) =>
+      other.box.left > box.right - SAME_BORDER &&
+      other.box.top < box.top + SAME_BORDER &&
+      other.box.bottom > box.bottom - SAME_BORDER,
+  );
+  return beside.some(
+    (name) =>
+      name.pieces.every(({ str }) => !/\d/.test(str)) &&
+      beside.some(
+        (sum) => Math.abs(sum.box.top - name.box.top) < SAME_BORDER && sum.box.left > name.box.right - SAME_BORDER,
+      ),
+  );
 }
 
 /** A note may stand on the left of the names. */
