@@ -1,5 +1,6 @@
 // The form for editing one of the person's messages in the list, before it is sent again.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { Paperclip, SendHorizontal, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
 import { DraftNote } from "../drafts/draft-note.tsx";
@@ -37,7 +38,7 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
     if (!canSubmit) return;
     draft.end();
     onSubmit({
-      content: text.trim(),
+      content: trimMessage(text),
       keepExistingAttachments: items.flatMap(({ stored }) => stored ?? []),
       newAttachments: items.flatMap(({ added }) => added ?? []),
     });

@@ -98,6 +98,12 @@ test("after stopping a reply, the next message waits until that reply has ended,
   expect(sends[1]).toMatchObject({ userMessage: "二", contextDividers: ["m1"] });
 });
 
+test("pasted code keeps the indentation of its first line", async () => {
+  const { sends, say } = await openChat();
+  await say("\n    if a:\n        b\n");
+  expect(sends[0]!.userMessage).toBe("    if a:\n        b");
+});
+
 test("rows aren't mounted again when a reply ends, even after earlier messages were loaded", async () => {
   const { chat, store, say, reply, shownIds } = await openChat(30);
   await chat.loadEarlier();

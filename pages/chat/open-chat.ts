@@ -1,6 +1,7 @@
 // The state and actions of one conversation while it is shown. The functions never change, so that rows aren't rendered
 // again because of them.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -123,7 +124,7 @@ export function createOpenChat(store: Store, id: string) {
     /** If the core refuses the message, it is returned to the input. */
     async sendDraft() {
       if (!canSendDraft()) return;
-      const text = store.get(chatDraftsAtom).get(id)?.trim() ?? "";
+      const text = trimMessage(store.get(chatDraftsAtom).get(id) ?? "");
       const newFiles = files.take();
       store.set(replaceChatDraftAtom, id, "");
       if (await send({ text, newFiles })) return;

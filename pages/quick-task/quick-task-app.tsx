@@ -1,4 +1,5 @@
 // The page of the quick-task panel. It isn't closed when the panel is hidden, so its text and files are kept.
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { ArrowUp, Paperclip } from "lucide-react";
 import {
   type ClipboardEvent,
@@ -63,7 +64,7 @@ export default function QuickTaskApp() {
     setFiles([]);
     try {
       const sent = files.map(({ id, mediaType, ...file }) => file);
-      await pageBridge.submitQuickTask({ mode: "agent", text: text.trim(), files: sent });
+      await pageBridge.submitQuickTask({ mode: "agent", text: trimMessage(text), files: sent });
     } catch (error) {
       setFailure(getIpcErrorMessage(error, "任务没能交出去，请再试一次"));
       draft.change([text, draft.latest().typed].filter(Boolean).join("\n"));

@@ -55,7 +55,7 @@ async function open(store: Store, task: QuickTask): Promise<string | undefined> 
     const { id, title } = session;
     const { block, directories } = await attachFiles(store, session, task);
     batch(store, (_get, set) => {
-      set(openTabAtom, { type: "agent", sessionId: id, title: headOf(task.text, TITLE_LENGTH) || title });
+      set(openTabAtom, { type: "agent", sessionId: id, title: headOf(task.text.trim(), TITLE_LENGTH) || title });
       set(pendingAutoSendAtom, {
         sessionId: id,
         message: block + task.text,
