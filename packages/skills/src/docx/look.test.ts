@@ -65,9 +65,12 @@ test("an official document has page numbers at the outer edge, and its date at t
   const attached = openDocument(await makeDocument(`${draft}\n\n<!-- 分页 -->\n\n附件\n\n值班表`, "-"));
   const last = attached.blocks.map((block) => block.textContent).slice(-5);
   expect(last).toEqual(["办公室", "2025年12月5日", "", "附件", "值班表"]);
-  const bytes = await makeDocument(draft, "-");
+  // A model may write the signature once more.
+  const dated = draft.replace("2025年12月5日", "2025-12-05");
+  const bytes = await makeDocument(`${dated}\n\n办公室\n2025年12月5日`, "-");
   expectWhole(bytes);
   const { blocks, file } = openDocument(bytes);
+  expect(blocks.flatMap(({ textContent }) => (/^办公室/.test(textContent ?? "") ? [textContent] : []))).toHaveLength(1);
   expect(blocks.map((block) => block.textContent).slice(-2)).toEqual(["办公室", "2025年12月5日"]);
   expect(file.text("word/settings.xml")).toContain("evenAndOddHeaders");
 });

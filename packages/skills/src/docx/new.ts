@@ -2,7 +2,7 @@
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
-import { DOCUMENT_SETTINGS, type Draft, inOneLine, isOn, parseDraft, plainText } from "../shared/draft.ts";
+import { commentText, DOCUMENT_SETTINGS, type Draft, inOneLine, isOn, parseDraft, plainText } from "../shared/draft.ts";
 import { textWidth } from "../shared/text-width.ts";
 import { createBlocks, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
@@ -25,6 +25,10 @@ export async function makeDocument(
   const isLandscape = isOn(settings.landscape);
   const look = dress(settings);
   const { isOfficial } = look;
+  if (isOfficial) {
+    settings.date = settings.date?.replace(DAY, (_, year, month, day) => `${year}年${+month}月${+day}日`);
+    dropSignature({ settings, content });
+  }
   const margin = isOfficial ? OFFICIAL_MARGINS : MARGINS;
   const width = (isLandscape ? PAGE.height : PAGE.width) - margin.left - margin.right;
   const frame = { ...look, file, width, height: 11000, warn };
@@ -123,6 +127,20 @@ function officialFooter(side: "left" | "right"): Footer {
   return new Footer({
     children: [new Paragraph({ children: [run], alignment: side, indent: { [side]: 280 }, spacing: { after: 0 } })],
   });
+}
+
+/** Such as 2026-03-09. */
+const DAY = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})$/;
+
+/** A signature that also stands at the end of the text would be there twice. */
+function dropSignature({ settings: { author, date }, content: { children } }: Draft): void {
+  const pageEnd = children.findIndex((node) => commentText(node) === "分页");
+  for (let last = (pageEnd < 0 ? children.length : pageEnd) - 1; last > 0; last--) {
+    const lines = plainText(children[last]!).split("\n");
+    const isSignature = lines.every((line) => line.trim() && [author, date].includes(line.trim()));
+    if (children[last]!.type !== "paragraph" || !isSignature) return;
+    children.splice(last, 1);
+  }
 }
 
 /** The author's name is centred above the date, which ends four characters before the right margin. */

@@ -47,6 +47,15 @@ test.each([
   expect(() => read(draft)).toThrow(advice);
 });
 
+test("the lines of a signature end where they do in the draft, and those of a sentence go on", () => {
+  const draft = "此致\n敬礼！\n\n**林**\n远山公司\n2026年3月9日\n\n收入增长\n明显，达到\n3 倍";
+  expect(read(draft)).toEqual([
+    "paragraph: 此致\n敬礼！",
+    "paragraph: 林\n远山公司\n2026年3月9日",
+    "paragraph: 收入增长明显，达到 3 倍",
+  ]);
+});
+
 test("a draft that is a block of code as a whole is opened, and other code stays code", () => {
   const draft = "---\ntitle: 甲\n---\n# 乙\n\n```chart\n季度,额\n```";
   expect(parseDraft(`\`\`\`markdown\n${draft}\n\`\`\`\n`, ["title"])).toEqual(parseDraft(draft, ["title"]));

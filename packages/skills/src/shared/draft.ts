@@ -8,6 +8,7 @@ import { unified } from "unified";
 import { Problem } from "./commands.ts";
 import { GUARD, parseWithHtml } from "./draft-html.ts";
 import { putBackSigns, remarkPlainSigns } from "./plain-signs.ts";
+import { textWidth } from "./text-width.ts";
 
 declare module "mdast" {
   interface ImageData {
@@ -58,6 +59,7 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
   const content = parseWithHtml(body.replace(DATE, `$1${GUARD}`), parseMarkdown);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
+  keepShortLines(content);
   joinLines(content);
   takeWidths(content);
   return { settings, content };
@@ -138,6 +140,36 @@ function widen({ children: [first, ...others] }: Table): void {
 }
 
 const text = (value: string): Text => ({ type: "text", value });
+
+/** Nobody wraps a text before this many Latin letters. */
+const SHORTEST_WRAP = 40;
+
+/** What sentences have, which may go on in the next line. */
+const SENTENCE = /[，。；]|[,;.] /;
+
+/** The short lines of a signature or an address end where they do in the draft. Joined, they would make no sense. */
+function keepShortLines(node: Nodes): void {
+  if (!("children" in node)) return;
+  if (node.type !== "paragraph") {
+    for (const child of node.children) keepShortLines(child);
+    return;
+  }
+  const whole = plainText(node);
+  const areShort = whole.split("\n").every((line) => textWidth(line) <= SHORTEST_WRAP);
+  if (areShort && !SENTENCE.test(whole) && !node.children.some(({ type }) => type === "image")) endLines(node);
+}
+
+function endLines(node: Nodes): void {
+  if (!("children" in node)) return;
+  node.children = (node.children as Nodes[]).flatMap((child): Nodes[] => {
+    endLines(child);
+    if (child.type !== "text" || !child.value.includes("\n")) return [child];
+    return child.value.split("\n").flatMap((line, index) => {
+      const ended: Nodes[] = index > 0 ? [{ type: "break" }] : [];
+      return line ? [...ended, text(line)] : ended;
+    });
+  }) as typeof node.children;
+}
 
 /** A line's end inside a paragraph is a space, except between Chinese characters, where it is nothing. */
 function joinLines(content: Root): void {
