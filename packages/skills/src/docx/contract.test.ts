@@ -227,6 +227,7 @@ test("numbers that Word writes by itself aren't written again, before or after t
     { op: "replace", find: "期限", with: "2.1 交货期" },
   ]);
   expect(lines.join("\n")).toContain("新文字开头的 “第二条”、“第四条” 已去掉");
+  expect(lines.filter((line) => line.includes("注意"))).toEqual([expect.stringContaining("“3.1 2.1 交货期”")]);
   expect(readDocument(openDocument(document.file.save()), "a.docx")).toContain(
     "[1] 第一条 价格\n[2] 第二条 第二条所述价款\n[3] 第三条 保密\n[4] 3.1 2.1 交货期",
   );

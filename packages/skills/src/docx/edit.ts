@@ -35,7 +35,7 @@ import {
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
 import { tellMarkdown } from "../shared/markdown-signs.ts";
-import { position } from "../shared/operations.ts";
+import { position, textOrList } from "../shared/operations.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
 import { deleteComment } from "./comments.ts";
@@ -48,7 +48,7 @@ import { pictureXml } from "./picture-xml.ts";
 import { watchReferences } from "./references.ts";
 
 const text = z.string();
-const lines = z.union([text, z.array(text)]);
+const lines = textOrList(z.union([text, z.array(text)]));
 /** The marks of notes and formulas that may be deleted, because the new text doesn't contain them. */
 const drop = z.optional(lines);
 /** Matches the names of styles for captions, subtitles, tables of contents and the like. */
@@ -324,9 +324,19 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   });
   words.requireMarks();
   for (const table of newTables) if (table.parentNode) keepApart(table);
-  const numbers = dropOwnNumbers(words.written, addedBehind).map((number) => `“${number}”`);
+  const { dropped: own, doubled } = dropOwnNumbers(words.written, addedBehind);
+  const numbers = own.map((number) => `“${number}”`);
   const dropped = `新文字开头的 ${numbers.join("、")} 已去掉：那里的编号由 Word 自动生成，否则会出现两次`;
-  return [...done, ...(numbers.length > 0 ? [dropped] : []), ...tellMarkdown(operations), ...followReferences()];
+  const twice = doubled.map(
+    (start) => `注意：现在显示成“${start}”，前一个编号由 Word 自动生成。核对块号，去掉文字里的编号重做。`,
+  );
+  return [
+    ...done,
+    ...(numbers.length > 0 ? [dropped] : []),
+    ...twice,
+    ...tellMarkdown(operations),
+    ...followReferences(),
+  ];
 }
 
 /** A page break in a paragraph that is so low that nobody sees it. */

@@ -24,6 +24,18 @@ export function ownNumberIn(text: string, number: string): number {
   return isNumber ? number.length + space.length : 0;
 }
 
+/** Numbers as they stand before clauses, and not before quantities or in dates. */
+const CLAUSE_NUMBER =
+  /^(第[一二三四五六七八九十百\d]+[章节条款](?=[ \t\u3000])|[（(][一二三四五六七八九十\d]{1,3}[)）]|[一二三四五六七八九十]{1,3}、|\d{1,2}(\.\d{1,2})+(?=[ \t\u3000])|\d{1,2}[.、．](?!\d))[ \t\u3000]*/;
+
+/** The beginning of a text that has a number although Word writes another one before it. */
+function doubledStart(text: string, number: string): string[] {
+  const [own = ""] = CLAUSE_NUMBER.exec(text) ?? [];
+  const rest = text.slice(own.length);
+  if (!own || !number || number === "-" || MEASURE.test(rest)) return [];
+  return [`${number} ${own}${rest.slice(0, 6)}${rest.length > 6 ? "…" : ""}`];
+}
+
 /** Called before the changes. What it returns is called after them. */
 export function watchNumbers(document: WordDocument) {
   const old = paragraphsOf(document);
@@ -36,21 +48,27 @@ export function watchNumbers(document: WordDocument) {
     return numberParagraphs(document, old.toSpliced(place, 0, ...added.flatMap(paragraphsIn)));
   }
 
-  /** `added` are the new blocks behind each old one. Returns the numbers that were left out of the written paragraphs. */
-  return (written: ReadonlySet<Element>, added: ReadonlyMap<Element | undefined, readonly Element[]>): string[] => {
+  /**
+   * `added` are the new blocks behind each old one. Returns the numbers that were left out of the written paragraphs, and
+   * the beginnings of those that have another number than Word's.
+   */
+  return (written: ReadonlySet<Element>, added: ReadonlyMap<Element | undefined, readonly Element[]>) => {
+    const doubled: string[] = [];
     const after = numberParagraphs(document, paragraphsOf(document));
     const alone = [...added].map(([anchor, blocks]) => numbersBehind(anchor, blocks));
-    return [...written].flatMap((paragraph) => {
+    const dropped = [...written].flatMap((paragraph) => {
       if (!after.has(paragraph)) return [];
       const text = textNodes(paragraph, "w")
         .map((node) => node.textContent)
         .join("");
       const numbers = [before, after, ...alone].map((list) => list.get(paragraph) ?? "");
       const length = Math.max(...numbers.map((number) => ownNumberIn(text, number)));
+      doubled.push(...doubledStart(text.slice(length), after.get(paragraph) ?? ""));
       if (length === 0) return [];
       cutStart(paragraph, length);
       return [text.slice(0, length).trim()];
     });
+    return { dropped, doubled };
   };
 }
 

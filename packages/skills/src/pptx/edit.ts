@@ -14,7 +14,7 @@ import {
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
 import { tellMarkdown } from "../shared/markdown-signs.ts";
-import { position } from "../shared/operations.ts";
+import { position, textOrList } from "../shared/operations.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
 import { replaceText, setParagraphText } from "../shared/rich-text.ts";
 import { changeChart } from "./chart-figures.ts";
@@ -22,7 +22,7 @@ import { addNotes, copySlide, deleteSlide, moveSlide } from "./slide-parts.ts";
 import { copyRow, deleteRow, fitTable } from "./table-rows.ts";
 
 const text = z.string();
-const lines = z.union([text, z.array(text)]);
+const lines = textOrList(z.union([text, z.array(text)]));
 
 export const deckOperation = z.discriminatedUnion("op", [
   z.strictObject({

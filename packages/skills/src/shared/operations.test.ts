@@ -20,3 +20,11 @@ test.each([
   writeFileSync(file, JSON.stringify(operation));
   expect(() => readOperations(file, workbookOperation)).toThrow(`第 1 个操作的 ${words}。什么都没有改动。`);
 });
+
+test("a list that came as a text is a list, and a wide ＝ begins a formula", () => {
+  const file = join(folder, "操作.json");
+  const set = (value: unknown) => ({ op: "set", sheet: "表", cell: "A1", value });
+  writeFileSync(file, JSON.stringify([set('[["甲", 5]]'), set("[图片1]"), set("＝A2*2"), set("＝＝ 完 ＝＝")]));
+  const given = readOperations(file, workbookOperation).map((operation) => "value" in operation && operation.value);
+  expect(given).toEqual([[["甲", 5]], "[图片1]", "=A2*2", "＝＝ 完 ＝＝"]);
+});

@@ -282,6 +282,39 @@ test("amounts and days as people say them are reported where others are numbers 
   ]);
 });
 
+test("wide digits, repeated names and totals, and a number in place of a formula are told", () => {
+  const { lines } = change(
+    blankWorkbook(),
+    {
+      op: "addSheet",
+      name: "费用",
+      rows: [
+        ["日期", "金额"],
+        ["2026-12-01", 12000],
+        ["合计", "=SUM(B2:B2)"],
+      ],
+      total: true,
+    },
+    { op: "insertRows", sheet: "费用", before: 3, rows: [["１２月３日", "５００"]] },
+    {
+      op: "insertRows",
+      sheet: "费用",
+      before: 4,
+      rows: [
+        ["日期", "金额"],
+        ["2026-12-05", 1],
+        ["合计", null],
+      ],
+    },
+    { op: "set", sheet: "费用", cell: "B7", value: 12001 },
+  );
+  expect(lines.slice(1)).toEqual([
+    expect.stringMatching(/B3 里的数字.*A3 里的日期/),
+    expect.stringContaining("第 4、6 行表里已经有了"),
+    expect.stringContaining("B7 原来是公式"),
+  ]);
+});
+
 test("with sorting, the first of equal rows is the first in the new order", () => {
   const rows = [
     ["姓名", "票", "时间"],

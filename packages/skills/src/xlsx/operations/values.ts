@@ -2,6 +2,7 @@
 import {
   type Area,
   areaName,
+  cellName,
   columnName,
   isTogether,
   readArea,
@@ -11,6 +12,7 @@ import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
+import { textOrList } from "../../shared/operations.ts";
 import { findTotalPassed } from "../below-total.ts";
 import { type FormulaPlace, formulaPlaces, nameOfPlace } from "../formula-places.ts";
 import { nameSome } from "../insert-rows.ts";
@@ -27,7 +29,7 @@ export const valueOperations = [
     fields: {
       sheet: text,
       cell: text,
-      value: z.union([scalar, z.array(z.array(scalar))]),
+      value: textOrList(z.union([z.array(z.array(scalar)), scalar])),
     },
     needs: "nothing",
     changesValues: true,
@@ -52,6 +54,7 @@ export const valueOperations = [
       const joined = isEmptying ? "" : joinRecords(editing, sheet, area, rows);
       const onTable = passed ? tellPassed(passed, area) : joined;
       const moved = tellMoved(workbook, sheet, area, rows);
+      const fixed = tellFixed(workbook, sheet, area, rows);
       const { rows: rest, added, line } = takeColumns(workbook, sheet, area, rows);
       if (isNew || added) editing.later(() => joinTable(workbook, sheet, added ?? area));
       putAll(editing, sheet, row, column, rest, lookOf);
@@ -62,6 +65,7 @@ export const valueOperations = [
         line,
         moved,
         tellTextNumbers(workbook, sheet, area, rows),
+        fixed,
       ];
       return `写入 ${name}!${areaName(area)}${notes.join("")}`;
     },
@@ -120,6 +124,26 @@ function tellMoved(workbook: Workbook, sheet: Sheet, area: Area, rows: readonly 
   if (users.length === 0) return "";
   const letters = moved.map(columnName).join("、");
   return `。注意：${letters} 列的内容移到了别的列，${nameSome(new Set(users.map(nameOfPlace)))} 还引用着原来的位置，要跟着改`;
+}
+
+/** A number in place of a sum or product stays as it is when the data change. */
+function tellFixed(
+  workbook: Workbook,
+  sheet: Sheet,
+  { top, left }: Area,
+  rows: readonly (readonly Scalar[])[],
+): string {
+  const isCalculated = (row: number, column: number) => {
+    const cell = sheet.cell(row, column);
+    return cell?.formula !== undefined && typeof workbook.value(cell) === "number";
+  };
+  const fixed = rows.flatMap((row, index) =>
+    row.flatMap((given, at) =>
+      typeof given === "number" && isCalculated(top + index, left + at) ? cellName(top + index, left + at) : [],
+    ),
+  );
+  if (fixed.length === 0) return "";
+  return `。注意：${nameSome(new Set(fixed))} 原来是公式，现在是固定的数，不再跟着数据变；不是用户要求的，就改回公式`;
 }
 
 function tellUnprinted(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): string {
