@@ -1,5 +1,6 @@
 // Reads the text that is selected in the conversation, and its position, so that a click on the quote can show it there
 // again.
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import type { QuotedSelection, QuoteRole } from "../../../rules/selection-quotes.ts";
 import { textOffsetWithin } from "../../turns/text-offsets.ts";
@@ -42,9 +43,11 @@ export function readHistorySelection(root: Element): HistorySelection | null {
   const place = findRectangle(range);
   if (!place || !touches(place, root.getBoundingClientRect())) return null;
 
-  const extracted = extractSelectionText(range, root, MAX_QUOTED_CHARACTERS);
-  const text = extracted && trimMessage(extracted.text);
-  if (!extracted || !text) return null;
+  const lastText = findLastText(range, root, MAX_QUOTED_CHARACTERS);
+  // Only this has the line breaks between paragraphs and the tabs between cells.
+  const selected = trimMessage(selection.toString());
+  if (!lastText || !selected) return null;
+  const text = headOf(selected, MAX_QUOTED_CHARACTERS);
   const isOneMessage = first === last;
   const sourceLabel = isOneMessage ? SOURCE_LABELS[role]! : SEVERAL_MESSAGES;
   return {
@@ -54,10 +57,10 @@ export function readHistorySelection(root: Element): HistorySelection | null {
       sourceType: "agent-history",
       sourceLabel,
       capturedAt: Date.now(),
-      ...(isOneMessage && placeWithin(first, role as QuoteRole, range, extracted)),
+      ...(isOneMessage && placeWithin(first, role as QuoteRole, range, lastText)),
     },
     ...(isOneMessage && { message: readMessage(first) }),
-    isCut: extracted.isCut,
+    isCut: text !== selected,
     x: place.left + place.width / 2,
     y: Math.max(12, place.top - 12),
   };
@@ -79,7 +82,7 @@ function findRectangle(range: Range): DOMRect | undefined {
 const touches = (a: DOMRect, b: DOMRect) =>
   a.bottom > b.top && a.top < b.bottom && a.right > b.left && a.left < b.right;
 
-function placeWithin(message: Element, messageRole: QuoteRole, range: Range, { lastNode, lastOffset }: ExtractedText) {
+function placeWithin(message: Element, messageRole: QuoteRole, range: Range, [lastNode, lastOffset]: TextPlace) {
   return {
     messageId: message.getAttribute("data-message-id")!,
     messageRole,
@@ -89,22 +92,19 @@ function placeWithin(message: Element, messageRole: QuoteRole, range: Range, { l
   };
 }
 
-interface ExtractedText {
-  text: string;
-  isCut: boolean;
-  /** The text node and the offset at which the text ends. */
-  lastNode: Text;
-  lastOffset: number;
-}
+type TextPlace = [node: Text, offset: number];
 
-/** Returns null if the selection contains something that isn't part of a message's text. */
-function extractSelectionText(range: Range, root: Element, limit: number): ExtractedText | null {
+/**
+ * Returns where the first `limit` characters of the selected text end, or null if the selection contains something that
+ * isn't part of a message's text.
+ */
+function findLastText(range: Range, root: Element, limit: number): TextPlace | null {
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  let text = "";
-  let extracted: ExtractedText | null = null;
-  for (let node = texts.nextNode() as Text | null; node; node = texts.nextNode() as Text | null) {
+  let rest = limit;
+  let last: TextPlace | null = null;
+  for (let node = texts.nextNode() as Text | null; node && rest > 0; node = texts.nextNode() as Text | null) {
     if (!range.intersectsNode(node)) {
-      if (text) break;
+      if (rest < limit) break;
       continue;
     }
     const from = node === range.startContainer ? range.startOffset : 0;
@@ -112,18 +112,10 @@ function extractSelectionText(range: Range, root: Element, limit: number): Extra
     if (to <= from) continue;
     const { parentElement } = node;
     if (parentElement?.closest(EXCLUDED)) return null;
-    const rest = limit - text.length;
-    text += node.data.slice(from, to);
     // A triple click on a paragraph can select the header of the code block below it, which is not part of the text.
     if (parentElement && getComputedStyle(parentElement).userSelect === "none") continue;
-    const isCut = text.length > limit;
-    extracted = {
-      text: text.slice(0, limit),
-      isCut,
-      lastNode: node,
-      lastOffset: isCut ? from + Math.max(0, rest) : to,
-    };
-    if (isCut) break;
+    last = [node, Math.min(to, from + rest)];
+    rest -= to - from;
   }
-  return extracted;
+  return last;
 }
