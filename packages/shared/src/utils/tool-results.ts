@@ -39,9 +39,13 @@ const COMMAND_STOPPED = "Command aborted";
 export const printedBeforeStop = (result: string): string =>
   result.endsWith(COMMAND_STOPPED) ? result.slice(0, -COMMAND_STOPPED.length).trimEnd() : "";
 
+/** How a script reports that it was stopped, below its output. */
+const SCRIPT_STOPPED = /^Script failed\n[\s\S]*\nScript error:\nScript aborted: /;
+
 export function isHalted(result: string): boolean {
   const words = result.replace(/^工具 \S+ /, "");
-  return Object.values(HALTED).some((text) => words.startsWith(text)) || result.endsWith(COMMAND_STOPPED);
+  const isTold = Object.values(HALTED).some((text) => words.startsWith(text));
+  return isTold || result.endsWith(COMMAND_STOPPED) || SCRIPT_STOPPED.test(result);
 }
 
 /**

@@ -132,6 +132,7 @@ describe("the title of a group of steps", () => {
     [1, "Bash", "Command timed out after 120 seconds"],
     [0, "Bash", "甲\n\nCommand exited with code 1"],
     [0, "Bash", "预订服务：http://localhost:4199\n\n\nCommand aborted"],
+    [0, "codemode", "Script failed\nOutput:\n\nScript error:\nScript aborted: This operation was aborted"],
     [0, "Bash", haltedTool("bash", "interrupted")],
     [0, "Bash", haltedTool("bash", "cancelled")],
     [0, "PowerShell", HALTED.refused],
