@@ -1,6 +1,6 @@
 // Puts the lines of a PDF's page together to blocks, which are paragraphs or cells, and these to rows.
 import { INDENT, MOST_LINES_OF_CELL, NEXT_LINE, SAME_LINE, SAME_SIZE, WRAPPED } from "./limits.ts";
-import { isAmount, isFigure, isMet, type Line, leftOf, middleOf, rightOf } from "./span.ts";
+import { isAmount, isFigure, isMet, type Line, leftOf, middleOf, rightOf, YEAR } from "./span.ts";
 
 /** Lines that stand closely below one another: a paragraph, or a cell of a table. */
 export type Block = Line[];
@@ -56,14 +56,22 @@ export function blocksToRows(blocks: readonly Block[]): Block[][] {
     const row = rows.at(-1);
     const [first] = row ?? [];
     // There may be a paragraph or a title directly above the first cell, also a wider one.
-    const isBelowText = row?.length === 1 && first!.length > 1 && topOf(block) <= first!.at(-2)!.y;
-    if (isBelowText && isBeside(first!.slice(-1), block)) {
-      rows.splice(-1, 1, [first!.slice(0, -1)], [first!.slice(-1), block]);
+    const above = row?.length === 1 ? countAbove(first!, block) : 0;
+    if (above > 0 && isBeside(first!.slice(above), block)) {
+      rows.splice(-1, 1, [first!.slice(0, above)], [first!.slice(above), block]);
     } else if (row && isBeside(row.at(-1)!, block)) {
       row.push(block);
     } else rows.push([block]);
   }
   return rows.flatMap(partRow);
+}
+
+/** Counts the lines above a row's first cell. It has one line itself or, in a CV, several with the date beside the first. */
+function countAbove(block: Block, next: Block): number {
+  const above = block.filter(({ y }) => y >= topOf(next)).length;
+  const below = block.filter(({ y, size }) => y + size <= bottomOf(next)).length;
+  const isDated = YEAR.test(next[0]!.text) && above > below && above < block.length;
+  return above === block.length - 1 || isDated ? above : 0;
 }
 
 const topOf = (block: Block) => block[0]!.y + block[0]!.size;

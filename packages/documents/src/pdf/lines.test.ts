@@ -495,6 +495,14 @@ test.each([
   expect(layOutPage(jobs.flat())).toBe(text.join("\n"));
 });
 
+test("in a CV, the points of a job aren't a part of the next company's name directly below them", () => {
+  const page = [
+    ...["负责订单平台", "带领六人团队", "云图科技", "工程师"].map((text, at) => piece(text, 0, at * 14)),
+    piece("2019.07 - 2022", 250, 28),
+  ];
+  expect(layOutPage(page)).toBe("负责订单平台\n带领六人团队\n云图科技工程师\t2019.07 - 2022");
+});
+
 test("the last sum keeps its own name, also where a line is drawn below the others and one has no amount", () => {
   const row = (y: number, name: string, amount: string) => [piece(name, 0, y), piece(amount, 150, y)];
   const page = [...row(0, "小计", "90"), ...row(13, "税", "10"), piece("已付", 0, 29), ...row(42, "应付", "100")];
