@@ -99,6 +99,12 @@ test("lines, slides and numbers begin where the draft says", async () => {
   expect(numbers.map((number) => attribute(number, "startAt"))).toEqual(["3"]);
 });
 
+test("tasks of a list show whether they are done", async () => {
+  const { file } = openDeck((await makeDeck("# 通知\n\n副题\n---\n# 任务\n\n- [x] 合同\n- [ ] 报销", "-")).bytes);
+  const texts = descendants(file.xml("ppt/slides/slide2.xml"), "a:t").map((text) => text.textContent);
+  expect(texts.join("")).toContain("☑ 合同☐ 报销");
+});
+
 test("in a chart with horizontal bars, the scale is at the bottom and the first bar at the top", async () => {
   const { bytes } = await makeDeck("# 门店\n\n```chart 条形图\n门店,额\n江边,2\n站前,1\n```", "-");
   const { file } = openDeck(bytes);

@@ -106,11 +106,12 @@ function linesOf(node: RootContent, colors: Colors, level = 0): Line[] {
 }
 
 function listLines(list: List, colors: Colors, level: number): Line[] {
-  return list.children.flatMap(({ children }) =>
+  return list.children.flatMap(({ children, checked }) =>
     children.flatMap((child, index): Line[] => {
       if (child.type !== "paragraph") return linesOf(child, colors, level + 1);
       const mark = index > 0 ? undefined : list.ordered ? (list.start ?? 1) : "bullet";
-      return [{ runs: runsOf(child.children, colors), level, mark }];
+      const box = typeof checked === "boolean" && index === 0 ? [{ text: checked ? "☑ " : "☐ " }] : [];
+      return [{ runs: [...box, ...runsOf(child.children, colors)], level, mark }];
     }),
   );
 }
