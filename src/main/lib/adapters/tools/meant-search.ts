@@ -21,7 +21,18 @@ export function meantPattern(pattern: string, isText = false): string | undefine
 const isPlain = (text: string): boolean =>
   !/\\\w/.test(text) && text.split("(").length === text.split(")").length && !text.includes("(?");
 
-const widenText = (text: string): string => Array.from(text.replace(/\\(.)/g, "$1"), takeAsSign).join("");
+function widenText(text: string): string {
+  const plain = text.replace(/\\(.)/g, "$1");
+  if (NUMBER.test(plain)) return Array.from(plain.replace(/\D/g, ""), takeDigit).join("[ ,，\\-－]?");
+  return Array.from(plain, takeAsSign).join(NAME.test(plain) ? "[ \u3000]*" : "");
+}
+
+/** A telephone number or an amount, which may be parted or wide: 138-1234-5678, 42,000, ４２０００. */
+const NUMBER = /^\d(?:[ ,-]?\d){4,}$/;
+/** Short names are often spaced out: 王　敏. */
+const NAME = /^\p{Script=Han}{2,3}$/u;
+
+const takeDigit = (digit: string): string => `[${digit}${String.fromCharCode(digit.charCodeAt(0) + 0xfee0)}]`;
 
 const alike = (sign: string): string | undefined => {
   const signs = ALIKE.find((group) => group.includes(sign));

@@ -123,6 +123,9 @@ test("a search that finds nothing looks for what was meant, and says so", async 
   expect(await search("grep", "采购(2026)", { glob })).toBe(`${file}:1: 采购（2026）\n\n${FOUND_ALIKE}`);
   expect(await search("grep", "采购", { glob: "*.md,*.txt" })).toBe(`${file}:1: 采购（2026）\n\n${FOUND_ALIKE}`);
   expect(await search("grep", "(采购|发票)单", { glob })).toBe("No matches found");
+  await writeFile(join(folder, "电话.md"), "王　敏\n138-1234-5678\n共 ４２，０００ 元");
+  const found = await Promise.all(["王敏", "13812345678", "42000"].map((one) => search("grep", one)));
+  expect(found.map((text) => text.slice(0, 8))).toEqual(["电话.md:1:", "电话.md:2:", "电话.md:3:"]);
   expect(await search("find", "合同(终稿)")).toBe(`${file}\n\n${FOUND_ALIKE}`);
   expect(await search("find", "*.jpg,*.png")).toBe(`b.jpg\nc.png\n\n${FOUND_ALIKE}`);
   expect(await search("find", "*.txt")).toBe(file);
