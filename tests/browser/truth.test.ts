@@ -524,6 +524,16 @@ test("an amount that the agent changes in one row leaves the others as they are"
   await expect.poll(() => core.site.told.slice(-2)).toEqual(["removed A101", "removed A102"]);
 });
 
+test("what a field doesn't take of a text is told", async () => {
+  const id = await core.visit("<input type=number aria-label=金额><input maxlength=11 aria-label=电话>");
+  const [amount, telephone] = (await observe(id)).flatMap(({ ref }) => ref ?? []);
+  const fill = async (ref: string, text: string) => JSON.stringify(await core.browser.fill(id, ref, text));
+  expect(await fill(amount!, "3万")).toContain("只收下了 1 个字符");
+  expect(await fill(telephone!, "138-1234-5678")).toContain("只收下了 11 个字符");
+  const [last] = (await core.browser.fill(id, telephone!, "13812345678")).trace.slice(-1);
+  expect(last!.summary).not.toContain("只收下了");
+});
+
 test("a choice that rows have in common is told once", async () => {
   const list = "<select><option>待付款的订单<option>已经付款的订单<option>已经取消的订单</select>";
   const [first, second] = await observe(await core.visit(list + list));

@@ -94,9 +94,21 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
     action.assertSamePage();
     const unseen = await typeText(operation, text);
     keepRows(operation.tab, target, text);
-    return `在 ${target.label} ${describeTyping(text)}${unseen}`;
+    return `在 ${target.label} ${describeTyping(text)}${unseen || (await tellLoss(action, target, text))}`;
   });
 }
+
+/** A field for numbers makes 3 of "3万", and one with a greatest length drops the last digits of a telephone number. */
+async function tellLoss(action: Action, target: BrowserElementRef, text: string): Promise<string> {
+  const question = "function () { return this.type === 'number' || this.maxLength > 0 ? this.value : undefined; }";
+  // The page may have moved on with the text.
+  const reply = await action.callOn(target, question).catch(() => undefined);
+  const value = reply?.result?.value;
+  if (typeof value !== "string" || countSigns(value) >= countSigns(text)) return "";
+  return `。注意：字段只收下了 ${[...value].length} 个字符，其余的丢了。请按它接受的写法重填，如只写数字`;
+}
+
+const countSigns = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 /** Returns what is to be said of it, if the page hasn't answered. */
 async function typeText(operation: Operation, text: string): Promise<string> {
