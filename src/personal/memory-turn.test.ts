@@ -176,6 +176,13 @@ test.each([
   expect(await confirmed.call("write", input)).toMatchObject({ entry: { content } });
 });
 
+test("a rule about a customer isn't saved without the name, also if the person asks to remember it", async () => {
+  const { call } = await turn("记住：江东设备的合同一律写含税价");
+  const save = (content: string) => call("write", { content, topic: "工作习惯" });
+  await expect(save("他们的合同一律写含税价")).rejects.toThrow("看不出");
+  expect(await save("江东设备的合同一律写含税价")).toMatchObject({ saved: true });
+});
+
 test("an entry is deleted by a word that only this one has, and by no table's row or \"don't forget\"", async () => {
   const topic = "工作习惯";
   const contents = ["报价单的有效期写 30 天", "报价单要盖章", "发票地址写全称", "Prefers British English"];

@@ -10,7 +10,15 @@ import {
   type PersonRequest,
 } from "@velmora/shared/types/personal-memory.ts";
 import type { PersonalMemoryClient } from "./memory.ts";
-import { asksToForget, FORGET, findAlike, findOwnWords, tellsOfChange, tellsOfDeletion } from "./memory-store.ts";
+import {
+  asksToForget,
+  FORGET,
+  findAlike,
+  findOwnWords,
+  isAboutUnnamed,
+  tellsOfChange,
+  tellsOfDeletion,
+} from "./memory-store.ts";
 
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
@@ -172,6 +180,7 @@ function buildTools(
     const { content, evidence } = asked
       ? { content: String(input.content).trim(), evidence: asked }
       : await findSaid(String(input.content));
+    if (asked && isAboutUnnamed(content)) throw new Error(`没有保存：以后看不出“${content}”说的是谁。${WITH_NAME}`);
     const { entries } = memory.read();
     const alike = entries.some((entry) => entry.content === content) ? undefined : findAlike(content, entries);
     if (alike && !shown.has(alike.id)) {
