@@ -1,6 +1,7 @@
 // Approvals of single tool calls: the run asks, a page, the phone or a parent agent answers.
 import { randomUUID } from "node:crypto";
 import type { PermissionRequest } from "@velmora/shared/types/agent-session.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { ApprovalOptions, PermissionService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
@@ -83,7 +84,7 @@ function buildDescription(toolName: string, input: Record<string, unknown>): str
   const rule = DESCRIPTIONS[toolName];
   if (!rule) return `使用工具: ${toolName}`;
   const value = input[rule.member];
-  return typeof value === "string" ? rule.lead + value.slice(0, rule.limit) : rule.without;
+  return typeof value === "string" ? rule.lead + headOf(value, rule.limit ?? value.length) : rule.without;
 }
 
 function withValues<Fields extends object>(fields: Fields): Partial<Fields> {

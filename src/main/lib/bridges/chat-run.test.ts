@@ -1,7 +1,8 @@
+import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { expect, test, vi } from "vitest";
 import { openTestWorld } from "../orchestrator/test-agent-services.ts";
 import { reply } from "../orchestrator/test-scripted-adapter.ts";
-import { runForChat } from "./chat-run.ts";
+import { describeWaiting, runForChat } from "./chat-run.ts";
 import { LastWords } from "./chat-waits.ts";
 
 test("a chat whose cut-off run can't go on is told why, and how to give it up", async () => {
@@ -21,4 +22,10 @@ test("a chat whose cut-off run can't go on is told why, and how to give it up", 
   });
   await world.agent.stopAgent(sessionId);
   expect(await ask("在吗")).toEqual({ status: "finished" });
+});
+
+test("a chat is told what waits for approval, without the details and without the tool's name", () => {
+  const request = { description: "使用工具: mcp__collaboration__create_specialist", sdkTitle: "创建专员\n名称：林" };
+  const event = { type: "permission_request", request } as VelmoraEvent;
+  expect(describeWaiting({ kind: "velmora_event", event })).toMatch(/^❓ Agent 在等你允许：创建专员\n请在电脑/);
 });

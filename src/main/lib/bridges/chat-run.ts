@@ -101,8 +101,11 @@ export function describeWaiting(payload: AgentStreamPayload): string | undefined
       const questions = event.request.questions.map(({ question }) => question);
       return [`❓ Agent 在等你回答：${questions.join("\n")}`, WHERE_TO_ANSWER].join("\n");
     }
-    case "permission_request":
-      return `❓ Agent 在等你允许：${event.request.description}\n${WHERE_TO_ANSWER}`;
+    case "permission_request": {
+      const { sdkTitle, description } = event.request;
+      // The other lines of the title are details for whoever answers, and don't belong in a group.
+      return `❓ Agent 在等你允许：${sdkTitle?.split("\n")[0] || description}\n${WHERE_TO_ANSWER}`;
+    }
     case "exit_plan_mode_request":
       return `❓ Agent 的计划在等你批准。${WHERE_TO_ANSWER}`;
     default:
