@@ -233,6 +233,17 @@ test("numbers that Word writes by itself aren't written again, before or after t
   );
 });
 
+test("a row that is added below a table's total is told", async () => {
+  const document = openDocument(await makeDocument("| 名称 | 数量 |\n| --- | --- |\n| 甲 | 1 |\n| 合计 | 1 |", "-"));
+  const add = { op: "addRow", cells: ["乙", "2"] } as const;
+  const block = document.blocks.findIndex((one) => one.localName === "tbl") + 1;
+  const lines = changeDocument(document, [
+    { ...add, block },
+    { ...add, block, after: 2 },
+  ]);
+  expect(lines.map((line) => line.includes('写 "after": 2 重做'))).toEqual([true, false]);
+});
+
 test.each([
   ["2.", "2. 验收", "2. "],
   ["2.", "2.0 版", ""],

@@ -57,6 +57,8 @@ const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息)/i;
 const PARTS = ["标题", "一级标题", "二级标题", "三级标题", "四级标题", "正文"] as const;
 /** A page break, written as in the drafts of new documents. */
 const PAGE_BREAK = /^\s*<!--\s*分页\s*-->\s*$/;
+/** The beginning of a table's last row. */
+const TOTAL = /^(合计|总计|共计)/;
 /** The number of the block after which something is inserted. 0 inserts it before the first one. */
 const place = z.int().check(z.minimum(0));
 
@@ -261,7 +263,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         insertAfter(copy, last);
         for (const [index, { cell }] of places.entries()) if (cell) fillNewCell(cell, cells[index]!, index + 1, words);
         lastRowBehind.set(source, copy);
-        return `在第 ${number} 块第 ${after} 行后加一行`;
+        const isTotal = TOTAL.test(source.textContent?.trim() ?? "") && !TOTAL.test(cells.join("").trim());
+        const passed = `。注意：第 ${after} 行是合计，新行在它下面；要在它上面，写 "after": ${after - 1} 重做`;
+        return `在第 ${number} 块第 ${after} 行后加一行${isTotal ? passed : ""}`;
       }
       case "deleteRow": {
         const { block: number, row: rowNumber } = operation;
