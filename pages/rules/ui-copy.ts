@@ -102,9 +102,6 @@ export const uiCopy = {
   myWorkspaces: "我的项目",
   cancelWorkspaceDeletion: "先不改",
   closeSwitcher: "先不改",
-  newSessionShortcut: "新建一项工作",
   toggleModeShortcut: "在问答和工作之间切换",
-  searchShortcut: "搜索对话和工作",
   stopShortcut: "取消任务",
-  closeTabShortcut: "关闭当前的问答或工作",
 } as const;

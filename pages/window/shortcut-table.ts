@@ -28,13 +28,13 @@ export const SHORTCUT_CATEGORY_LABELS: Record<ShortcutCategory, string> = {
 /** If several rows have the same keys, the first one is used. */
 export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   shortcut("open-settings", "打开设置", "打开应用设置面板", "Cmd+,", "Ctrl+,", "app"),
-  shortcut("new-session", "新建对话", uiCopy.newSessionShortcut, "Cmd+N", "Ctrl+N", "app"),
+  shortcut("new-session", "新建工作", "在当前项目中创建一项新工作", "Cmd+N", "Ctrl+N", "app"),
   shortcut("toggle-sidebar", "切换侧边栏", "显示或隐藏左侧边栏", "Cmd+B", "Ctrl+B", "app"),
   shortcut("zoom-in", "放大界面", "提高Velmora界面的缩放比例", "Cmd+Plus", "Ctrl+Plus", "app", "readonly"),
   shortcut("zoom-out", "缩小界面", "降低Velmora界面的缩放比例", "Cmd+Minus", "Ctrl+Minus", "app", "readonly"),
   shortcut("reset-zoom", "重置界面缩放", "恢复Velmora界面的默认缩放比例", "Cmd+0", "Ctrl+0", "app", "readonly"),
   shortcut("toggle-mode", "切换模式", uiCopy.toggleModeShortcut, "Cmd+Shift+M", "Ctrl+Shift+M", "app"),
-  shortcut("global-search", "全局搜索", uiCopy.searchShortcut, "Cmd+Shift+F", "Ctrl+Shift+F", "navigation"),
+  shortcut("global-search", "全局搜索", "查找工作、成果与偏好", "Cmd+Shift+F", "Ctrl+Shift+F", "navigation"),
   shortcut("file-find", "查找", "在对话中搜索消息，或在预览的文件中查找内容", "Cmd+F", "Ctrl+F", "navigation"),
   shortcut("focus-input", "聚焦输入框", "快速跳转到输入框", "Cmd+L", "Ctrl+L", "navigation"),
   shortcut(
@@ -47,7 +47,7 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
     "readonly",
   ),
   shortcut("editor-strikethrough", "删除线 / 取消删除线", "输入框中切换文字删除线", "Ctrl+S", "", "edit", "readonly"),
-  shortcut("clear-context", "清除上下文", "清除当前对话的上下文", "Cmd+K", "Ctrl+K", "edit"),
+  shortcut("clear-context", "打开工作查找面板", "查找工作、成果与偏好，也可以直接改开关。", "Cmd+K", "Ctrl+K", "edit"),
   shortcut(
     "stop-generation",
     uiCopy.stopShortcut,
@@ -56,7 +56,7 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
     "Ctrl+Shift+Backspace",
     "edit",
   ),
-  shortcut("close-tab", "关闭当前标签", uiCopy.closeTabShortcut, "Cmd+W", "Ctrl+W", "app"),
+  shortcut("close-tab", "关闭当前标签", "关闭当前工作或预览标签", "Cmd+W", "Ctrl+W", "app"),
   shortcut("toggle-preview-panel", "切换预览面板", "显示或隐藏右侧的文件预览", "Cmd+\\", "Ctrl+\\", "navigation"),
   shortcut("toggle-right-panel", "切换文件面板", "显示或隐藏右侧文件面板", "Cmd+Shift+B", "Ctrl+Shift+B", "app"),
   shortcut("quick-task", "快速任务", "唤起浮动快速任务输入窗口", "Alt+Space", "Alt+Space", "global", "global"),

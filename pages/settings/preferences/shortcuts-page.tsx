@@ -22,14 +22,6 @@ const HIDDEN = ["toggle-mode", "voice-dictation"];
 const GLOBAL_HINT = "这些按键在Velmora窗口外也能用；选组合时留意系统和其他应用已占用的按键。";
 const NO_GLOBAL_HINT = "这台电脑的桌面不支持在Velmora窗口外使用按键，所以这些按键现在不起作用。";
 
-/** Texts that replace those of the shortcut table on this page. */
-const OWN_WORDS: Record<string, Partial<Pick<ShortcutDefinition, "name" | "description">>> = {
-  "new-session": { name: "新建工作", description: "在当前项目中创建一项新工作" },
-  "close-tab": { description: "关闭当前工作或预览标签" },
-  "global-search": { description: "查找工作、成果与偏好" },
-  "clear-context": { name: "打开工作查找面板", description: "查找工作、成果与偏好，也可以直接改开关。" },
-};
-
 export default function ShortcutsSection() {
   const store = useStore();
   const hasOverrides = Object.keys(useAtomValue(shortcutOverridesAtom)).length > 0;
@@ -100,7 +92,7 @@ interface ShortcutRowProps {
 
 function ShortcutRow({ shortcut, isTaken, isRecorded, onRecord }: ShortcutRowProps) {
   const store = useStore();
-  const { id, name, description } = { ...shortcut, ...OWN_WORDS[shortcut.id] };
+  const { id, name, description } = shortcut;
   const isChanged = Boolean(useAtomValue(shortcutOverridesAtom)[id]?.[shortcutPlatform()]);
   const combo = getShortcutCombo(id);
   const isOn = combo !== null;
