@@ -19,6 +19,8 @@ const KEY_NAMES: Record<string, string> = {
   "+": "plus",
   "-": "minus",
   " ": "space",
+  // Option+Space on a Mac.
+  "\u00a0": "space",
 };
 
 const MODIFIERS = {

@@ -28,4 +28,8 @@ test.each<[string[], string | null]>([
   [["m:Meta", "m:k", "^:Meta"], null],
 ])("%j is recorded as %s", (presses, combo) => expect(record(presses)).toBe(combo));
 
-test("the command key is recorded on a Mac", () => expect(record(["m:Meta", "ms:k"], true)).toBe("Cmd+Shift+K"));
+test.each([
+  [["m:Meta", "ms:k"], "Cmd+Shift+K"],
+  // Macs type a no-break space with Option.
+  [["a:Alt", "a:\u00a0"], "Alt+Space"],
+])("%j is recorded as %s on a Mac", (presses, combo) => expect(record(presses, true)).toBe(combo));

@@ -11,6 +11,8 @@ export interface Recording {
 
 const KEY_NAMES: Record<string, string> = {
   " ": "Space",
+  // Option+Space on a Mac.
+  "\u00a0": "Space",
   "+": "Plus",
   ArrowUp: "Up",
   ArrowDown: "Down",
