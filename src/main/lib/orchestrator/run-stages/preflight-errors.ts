@@ -30,8 +30,8 @@ function problem(
 }
 
 export const preflightErrors = {
-  workspaceNotFound: (workspaceId: string) =>
-    problem("workspace_not_found", "项目不存在", `指定的 Agent 项目不存在或已删除: ${workspaceId}`),
+  workspaceNotFound: () =>
+    problem("workspace_not_found", "项目不存在", "这项工作所属的项目不存在或已删除。请在其他项目里新建一项工作。"),
   projectRootUnavailable: (path: string, status: ProjectRootStatus | undefined) =>
     problem(
       LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,

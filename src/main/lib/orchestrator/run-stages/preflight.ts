@@ -39,7 +39,7 @@ export async function checkBeforeRun(
 
   const workspaceId = session.workspaceId ?? input.workspaceId;
   const workspace = workspaceId ? getAgentWorkspace(workspaceId) : undefined;
-  refuseIf(workspaceId && !workspace && preflightErrors.workspaceNotFound(workspaceId));
+  refuseIf(workspaceId && !workspace && preflightErrors.workspaceNotFound());
   const root = workspace?.projectRootPath;
   const folders = [root, session.activeWorktree?.path].filter((path) => path !== undefined);
   await awaitFolders(folders, { stop, pause, reporter });
