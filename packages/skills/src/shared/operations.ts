@@ -23,19 +23,22 @@ const RULES: Partial<Record<string, (issue: z.core.$ZodIssue) => string>> = {
   too_small: ({ input }) => (typeof input === "number" ? "从 1 开始" : "不能为空"),
 };
 
-/** Models write lists as texts, too, such as `"[\"甲\", \"乙\"]"`. Where a field takes both, the text would be written. */
-const takeList = (given: unknown): unknown => {
-  if (typeof given !== "string" || !/^\s*\[[\s\S]*\]\s*$/.test(given)) return given;
-  try {
-    const list: unknown[] = JSON.parse(given);
-    return list.length > 0 && list.every((item) => typeof item === "string" || Array.isArray(item)) ? list : given;
-  } catch {
-    return given;
-  }
-};
-
-/** `schema` takes a text or a list. */
-export const textOrList = <Schema extends z.ZodMiniType>(schema: Schema) => z.pipe(z.transform(takeList), schema);
+/**
+ * `schema` takes a text or a list. Models write lists as texts, too, such as `"[\"甲\", \"乙\"]"`, which would be written
+ * as they stand. What is no list for this field stays a text.
+ */
+export function textOrList<Schema extends z.ZodMiniType>(schema: Schema) {
+  const takeList = (given: unknown): unknown => {
+    if (typeof given !== "string" || !/^\s*\[[\s\S]+\]\s*$/.test(given)) return given;
+    try {
+      const list = z.safeParse(schema, JSON.parse(given));
+      return list.success ? list.data : given;
+    } catch {
+      return given;
+    }
+  };
+  return z.pipe(z.transform(takeList), schema);
+}
 
 /** `source` is a file, or "-" for what the shell hands over. */
 export function readOperations<Schema extends z.ZodMiniType>(source: string, operation: Schema): z.output<Schema>[] {
