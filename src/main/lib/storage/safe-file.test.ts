@@ -42,6 +42,12 @@ test.each<[string, Files, number | null, Files]>([
     1,
     { "": V1, ".bak": V1, ".corrupt": "{" },
   ],
+  [
+    "corrected in an editor that adds a byte-order mark",
+    { "": `\uFEFF${V2}`, ".bak": V1 },
+    2,
+    { "": `\uFEFF${V2}`, ".bak": V1 },
+  ],
   ["deleted, with a backup", { ".bak": V1 }, 1, { "": V1, ".bak": V1 }],
   ["damaged, and the backup too", { "": "{", ".bak": "[" }, null, { "": "{", ".bak": "[" }],
 ])("reading: %s", (_, before, version, after) => {

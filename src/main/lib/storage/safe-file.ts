@@ -254,7 +254,8 @@ function readVersion(path: string, accepts: (value: unknown) => boolean): Versio
   }
   if (text.trim() === "") return { state: "blank", text };
   try {
-    const record: unknown = JSON.parse(text);
+    // Editors on Windows put a byte-order mark before a file that a person has corrected.
+    const record: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
     return accepts(record) ? { state: "readable", record } : { state: "damaged", text };
   } catch {
     return { state: "damaged", text };
