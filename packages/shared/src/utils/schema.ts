@@ -28,7 +28,8 @@ function innermostText(issue: z.core.$ZodIssue | undefined): string {
 export const maxUnits = (maximum: number) =>
   z.check<string>(({ value, issues }) => {
     if (value.length <= maximum) return;
-    issues.push({ code: "too_big", origin: "string", maximum, inclusive: true, input: value, continue: true });
+    const message = `文字太长，最多 ${maximum} 个字符`;
+    issues.push({ code: "too_big", origin: "string", maximum, inclusive: true, input: value, continue: true, message });
   });
 
 const DATE_TIME =
