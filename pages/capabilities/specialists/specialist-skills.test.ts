@@ -18,3 +18,9 @@ test("a card shows the names of four skills and the number of the others", () =>
     "技能：甲、乙、x、丙 等 5 个 · 自带 1 个 MCP",
   );
 });
+
+test("a deleted skill that the person had written isn't named by its random id", () => {
+  const skills = ["a", "my-skill-0f8fad5b-d9cb-469f-a165-70867728950e"];
+  expect(describeSpecialistCapabilities({ skills }, library)).toBe("技能：甲、已删除的技能");
+  expect(listSkillChoices(library, skills).at(-1)?.label).toBe("已删除的技能（技能库里已没有）");
+});

@@ -14,7 +14,9 @@ export function describeSpecialistCapabilities(
   const servers = Object.keys(mcpServers).length;
   const suffix = servers > 0 ? ` · 自带 ${servers} 个 MCP` : "";
   if (skills.length === 0) return `没有勾选技能${suffix}`;
-  const names = skills.slice(0, NAMED_SKILLS).map((slug) => library.find((skill) => skill.slug === slug)?.name ?? slug);
+  const names = skills
+    .slice(0, NAMED_SKILLS)
+    .map((slug) => library.find((skill) => skill.slug === slug)?.name ?? nameOfMissing(slug));
   return `技能：${names.join("、")}${skills.length > NAMED_SKILLS ? ` 等 ${skills.length} 个` : ""}${suffix}`;
 }
 
@@ -24,5 +26,8 @@ export function listSkillChoices(library: Library, ticked: readonly string[]): {
     .filter(({ slug, enabled }) => enabled || ticked.includes(slug))
     .map(({ slug, name, enabled }) => ({ slug, label: enabled ? name : `${name}（已停用）` }));
   const missing = ticked.filter((slug) => !library.some((skill) => skill.slug === slug));
-  return [...known, ...missing.map((slug) => ({ slug, label: `${slug}（技能库里已没有）` }))];
+  return [...known, ...missing.map((slug) => ({ slug, label: `${nameOfMissing(slug)}（技能库里已没有）` }))];
 }
+
+/** The slug of a skill that was written in the program is a random id, which tells people nothing. */
+const nameOfMissing = (slug: string): string => (slug.startsWith("my-skill-") ? "已删除的技能" : slug);
