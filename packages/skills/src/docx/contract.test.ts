@@ -235,7 +235,7 @@ test("numbers that Word writes by itself aren't written again, before or after t
 
 test("a row that is added below a table's total is told", async () => {
   const document = openDocument(await makeDocument("| 名称 | 数量 |\n| --- | --- |\n| 甲 | 1 |\n| 合计 | 1 |", "-"));
-  const add = { op: "addRow", cells: ["乙", "2"] } as const;
+  const add = { op: "addRow" as const, cells: ["乙", "2"] };
   const block = document.blocks.findIndex((one) => one.localName === "tbl") + 1;
   const lines = changeDocument(document, [
     { ...add, block },
