@@ -281,7 +281,7 @@ story(
     await lin.button("安装技能").click();
     await sees(page, "市场安装");
     await lin.button("删除技能").click();
-    await lin.button("确认移除").click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "删除技能" }).click();
     await lin.button("返回列表").click();
     await sees(page, "已从技能库删除「内部沟通与汇报」");
 
@@ -419,7 +419,7 @@ story(
     });
     await goTo(page, "智能体");
     await button(card(page, "校对员"), "删除").click();
-    await lin.button("确认").click();
+    await lin.button("删除专员").click();
     await expect.poll(() => find("校对员")).toBeUndefined();
   },
 );

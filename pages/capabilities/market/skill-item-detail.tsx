@@ -63,7 +63,7 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
           <Question
             title="确认删除技能"
             description={buildRemoveSkillConfirmText(item.name, library)}
-            confirmLabel="确认移除"
+            confirmLabel="删除技能"
             cancelLabel="取消删除"
             onConfirm={() =>
               lists

@@ -66,6 +66,7 @@ export function SpecialistsPage({ editor, onEditorChange: setEditor, onStartConv
       {doomed && (
         <Question
           title={`删除专员「${doomed.name}」？${describeDeletion(doomed)}`}
+          confirmLabel="删除专员"
           onConfirm={() => act(deleteAgent(doomed.id)).then(() => setDoomed(undefined))}
           onCancel={() => setDoomed(undefined)}
         />
