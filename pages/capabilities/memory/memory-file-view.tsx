@@ -1,5 +1,6 @@
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { FolderOpen } from "lucide-react";
+import { toast } from "sonner";
 import { DefaultAppOpenButton } from "../../files/default-app.tsx";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { parentDirectory } from "../../rules/paths.ts";
@@ -39,6 +40,7 @@ export function MemoryFileView(props: MemoryFileViewProps) {
   const showInFolder = () =>
     pageBridge
       .showItemInFolder(path)
+      .then((isShown) => isShown || toast.info("这个文件还没有内容，写下第一句后才会出现在文件夹里"))
       .catch((error) => showFailure("[项目记忆] 打开文件夹失败:", error, "文件夹没能打开"));
   return (
     <SettingsCard className="flex h-130 flex-col overflow-hidden">

@@ -74,8 +74,8 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
         );
       }
       if (view.entries.length === 0) {
-        const text = view.choose === "folders" ? "这里没有别的文件夹" : "这个文件夹是空的";
-        list.append(element("option", { disabled: true, textContent: text }));
+        const texts = { folders: "这里没有别的文件夹", files: "这里没有可选的文件", save: "这个文件夹是空的" };
+        list.append(element("option", { disabled: true, textContent: texts[view.choose] }));
       }
       const chosen = (): string[] => [...list.selectedOptions].map((option) => option.value);
       const choose = (): DialogAnswer => ({
