@@ -72,6 +72,6 @@ story("the focus is never lost when using only the keyboard", async ({ app, lin 
   });
   expect(await isInSight).toBe(true);
   await last.press("Enter");
-  await lin.button("确认").press("Enter");
+  await lin.button("删除专员").press("Enter");
   await hasFocus(page.getByRole("article", { name: "PPT 制作师" }).getByRole("button").first());
 });
