@@ -237,9 +237,9 @@ const BEFORE_STATEMENT = /(?:^|[^\p{L}\p{N}]|(?<!不是)我的?|记(?:得|住|�
 const POINTS_BACK =
   /(?:他们|她们|它们|对方|[这那]家)(?:公司|那边|家(?=的))?|(?<![其吉])[他她它]|\b(?:they|them|their|he|him|she|her|his|its?)\b/i;
 
-/** Whether an entry is about somebody whom it doesn't name. */
+/** Whether an entry is likely about somebody whom it doesn't name. */
 export const isAboutUnnamed = (content: string): boolean =>
-  new RegExp(`^(?:以后|[给和跟对])*(?!他人)(?:${POINTS_BACK.source})`, "i").test(content.trim());
+  /^(?:以后|[给和跟对])*(?:[他她]们?|[这那]家)(?!人)/.test(content.trim());
 
 /** Where a name may stand in place of what was said: for "他们", for the "我" of a message that was pasted in, or in front. */
 const FOR_A_NAME = new RegExp(`${POINTS_BACK.source}|我们?|(?<![\\p{L}\\p{N}])`, "giu");

@@ -176,11 +176,16 @@ test.each([
   expect(await confirmed.call("write", input)).toMatchObject({ entry: { content } });
 });
 
-test("a rule about a customer isn't saved without the name, also if the person asks to remember it", async () => {
+test("the agent is asked for the name if the person wants a rule about a customer remembered, but only once", async () => {
   const { call } = await turn("记住：江东设备的合同一律写含税价");
   const save = (content: string) => call("write", { content, topic: "工作习惯" });
   await expect(save("他们的合同一律写含税价")).rejects.toThrow("看不出");
   expect(await save("江东设备的合同一律写含税价")).toMatchObject({ saved: true });
+  // Nobody may have said a name.
+  await expect(save("这家店周一不营业")).rejects.toThrow("看不出");
+  for (const content of ["这家店周一不营业", "IT部门的电话是 8001", "对方付款后三天内开票"]) {
+    expect(await save(content)).toMatchObject({ entry: { content } });
+  }
 });
 
 test("an entry is deleted by a word that only this one has, and by no table's row or \"don't forget\"", async () => {

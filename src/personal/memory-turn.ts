@@ -173,14 +173,17 @@ function buildTools(
     if (!said.isUnclear) return { content: said.content, evidence: evidenceOf(said.request) };
     throw new Error(`没有保存：用户的原话是“${said.content}”，你写的有些话不在里面。${WITH_NAME}`);
   };
-  /** The entries of which the agent knows by now that they are like what it wants to add. */
+  /** The entries of which the agent knows by now that they are like what it wants to add, and what lacks a name. */
   const shown = new Set<string>();
   const add = async (input: Input) => {
     const asked = findRequest(asksForChange);
     const { content, evidence } = asked
       ? { content: String(input.content).trim(), evidence: asked }
       : await findSaid(String(input.content));
-    if (asked && isAboutUnnamed(content)) throw new Error(`没有保存：以后看不出“${content}”说的是谁。${WITH_NAME}`);
+    if (asked && isAboutUnnamed(content) && !shown.has(content)) {
+      shown.add(content);
+      throw new Error(`没有保存：以后看不出“${content}”说的是谁。${NAME_OR_REPEAT}`);
+    }
     const { entries } = memory.read();
     const alike = entries.some((entry) => entry.content === content) ? undefined : findAlike(content, entries);
     if (alike && !shown.has(alike.id)) {
@@ -271,6 +274,7 @@ function tool(
   };
 }
 
+const NAME_OR_REPEAT = "换成他的名称再写；没有名称可换，就照原样再调用一次 memory_write。";
 const CORRECT_OR_REPEAT =
   "如果这次是更正或补充，用 memory_update 修改那一条，不要留下两条矛盾的记忆；确实是另一回事，就再调用一次 memory_write。";
 
