@@ -7,7 +7,7 @@ import { isBelowData, isTotal } from "./table.ts";
 
 /** What stands below a total without being a record, such as "已付", "余款" and "同比". */
 const SETTLEMENT =
-  /^(已付|未付|应付|实付|已收|未收|应收|实收|预付|定金|订金|余款|尾款|余额|结余|剩余|差额|税[额金率]|增值税|折扣|优惠|抵扣|减|加|其中|大写|平均|人均|最[大高小低]|同比|环比|去年|上年|上[月期]|增长|占比|完成率|差异|总[额价数]|(目标|计划|预算)$)/;
+  /^(已付|未付|应付|实付|已收|未收|应收|实收|预付|定金|订金|余款|尾款|余额|结余|剩余|差额|税[额金率]|增值税|折扣|优惠|抵扣|减|加|其中|人数|天数|电话|联系|附件|大写|平均|人均|最[大高小低]|同比|环比|去年|上年|上[月期]|增长|占比|完成率|差异|总[额价数金费花支收成]|(目标|计划|预算)$)/;
 /** Also "3月9日" and "约3万", which are told by themselves. */
 const AMOUNT_OR_DAY = /^[约¥￥$]?\s*[-−+]?\d/;
 
@@ -33,6 +33,8 @@ export function findTotalPassed(
     return isSum(row) && !isTotal(kept.map(([, cell]) => workbook.text(cell).replace(/\s/g, "")));
   };
   const over = isInserted ? -1 : rows.findIndex((values, index) => replaces(top + index, values));
+  // What is written apart from the list is something else.
+  if (!isInserted && over < 0 && isEmptyRow(sheet, top - 1)) return undefined;
   let total = over >= 0 ? top + over : top - 1;
   // Below the total there may be notes already.
   while (total > begin && !isSum(total) && isOther(total)) total--;
@@ -43,7 +45,11 @@ export function findTotalPassed(
   for (let row = begin; row < last; row++) if (isSum(row)) return undefined;
   const given = rows.slice(Math.max(over, 0));
   const hasTotal = given.some((row) => isBelowData(row.map((value) => String(value ?? "").replace(/\s/g, ""))));
-  return hasTotal || !isLike(workbook, sheet, last, left, given[0]!) ? undefined : { total, before: last + 1 };
+  // A formula among them, as below "运费", shows that they carry the total on.
+  const areRecords = given
+    .filter((row) => row.some((value) => (value ?? "") !== ""))
+    .every((row) => isLike(workbook, sheet, last, left, row));
+  return hasTotal || !areRecords ? undefined : { total, before: last + 1 };
 }
 
 /** Whether the values are of the same kinds as those of the record in this row, and about as many. */

@@ -315,6 +315,33 @@ test("wide digits, repeated names and totals, and a number in place of a formula
   ]);
 });
 
+test("units, prices by quantity, wage slips, typed sums and a total that moves down aren't told", () => {
+  const add = (name: string, ...rows: (string | number)[][]): WorkbookOperation => ({ op: "addSheet", name, rows });
+  const slip = ["姓名", "实发"];
+  const { lines, workbook } = change(
+    blankWorkbook(),
+    add("灯具", ["型号", "功率"], ["T5", "10W"], ["T8", "18W"]),
+    add("价格", ["产品", "100件", "1万件以上"], ["甲", 12, 10], ["乙", 9, 7]),
+    add("概况", ["项目", "内容"], ["人数", 120], ["时长", "3小时"], ["彩排", "12月29日"], ["费用", "=120*50"]),
+    add("换算", ["单位", "数量"], ["1箱", "＝12瓶"]),
+    add("工资条", slip, ["甲", 8000], slip, ["乙", 7500]),
+    { op: "insertRows", sheet: "工资条", before: 3, rows: [slip, ["丙", 7000]] },
+    add("账", ["项目", "金额"], ["午餐", "=28+35"], ["合计", "=SUM(B2:B2)"]),
+    { op: "set", sheet: "账", cell: "B2", value: 90 },
+    {
+      op: "set",
+      sheet: "账",
+      cell: "A3",
+      value: [
+        ["打车", 46],
+        ["合计", "=SUM(B2:B3)"],
+      ],
+    },
+  );
+  expect(lines.filter((line) => line.includes("注意"))).toEqual([]);
+  expect(workbook.text(workbook.sheet("换算").cell(2, 2))).toBe("＝12瓶");
+});
+
 test("with sorting, the first of equal rows is the first in the new order", () => {
   const rows = [
     ["姓名", "票", "时间"],

@@ -18,7 +18,7 @@ import { type FormulaPlace, formulaPlaces, nameOfPlace } from "../formula-places
 import { nameSome } from "../insert-rows.ts";
 import { takeColumns } from "../own-columns.ts";
 import { keepPivotsWhole } from "../pivots.ts";
-import { areasNamed } from "../record-formulas.ts";
+import { areasNamed, sumsUp } from "../record-formulas.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
 import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { joinRecords } from "./records.ts";
@@ -54,7 +54,7 @@ export const valueOperations = [
       const joined = isEmptying ? "" : joinRecords(editing, sheet, area, rows);
       const onTable = passed ? tellPassed(passed, area) : joined;
       const moved = tellMoved(workbook, sheet, area, rows);
-      const fixed = tellFixed(workbook, sheet, area, rows);
+      const fixed = passed ? "" : tellFixed(workbook, sheet, area, rows);
       const { rows: rest, added, line } = takeColumns(workbook, sheet, area, rows);
       if (isNew || added) editing.later(() => joinTable(workbook, sheet, added ?? area));
       putAll(editing, sheet, row, column, rest, lookOf);
@@ -126,20 +126,30 @@ function tellMoved(workbook: Workbook, sheet: Sheet, area: Area, rows: readonly 
   return `。注意：${letters} 列的内容移到了别的列，${nameSome(new Set(users.map(nameOfPlace)))} 还引用着原来的位置，要跟着改`;
 }
 
-/** A number in place of a sum or product stays as it is when the data change. */
+/**
+ * A number in place of a sum or product stays as it is when the data change. So did "=28+35", and a total may have moved
+ * down for a new record.
+ */
 function tellFixed(
   workbook: Workbook,
   sheet: Sheet,
   { top, left }: Area,
   rows: readonly (readonly Scalar[])[],
 ): string {
-  const isCalculated = (row: number, column: number) => {
+  const isCalculated = (index: number, at: number) => {
+    const [row, column] = [top + index, left + at];
     const cell = sheet.cell(row, column);
-    return cell?.formula !== undefined && typeof workbook.value(cell) === "number";
+    const { formula: text = "" } = cell ?? {};
+    const isMoved = () => rows.slice(index + 1).some((later) => String(later[at]).startsWith("="));
+    return (
+      /\p{L}/u.test(text) &&
+      typeof workbook.value(cell) === "number" &&
+      !(sumsUp({ text, sheet, row, column }) && isMoved())
+    );
   };
   const fixed = rows.flatMap((row, index) =>
     row.flatMap((given, at) =>
-      typeof given === "number" && isCalculated(top + index, left + at) ? cellName(top + index, left + at) : [],
+      typeof given === "number" && isCalculated(index, at) ? cellName(top + index, left + at) : [],
     ),
   );
   if (fixed.length === 0) return "";
