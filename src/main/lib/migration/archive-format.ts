@@ -106,7 +106,8 @@ export const textsOf = (value: unknown): string[] => listOf(value).filter((item)
 /** Undefined if the file is missing or isn't JSON. Unlike the program's own files, it has no backup. */
 export async function readJsonSafe(path: string): Promise<unknown> {
   try {
-    return JSON.parse(await readFile(path, "utf8"));
+    // Without the byte-order mark of a file that a person has edited.
+    return JSON.parse(new TextDecoder().decode(await readFile(path)));
   } catch {
     return undefined;
   }

@@ -195,6 +195,8 @@ describe("export", () => {
     const workspaceId = await furnish();
     await createAgentWorkspace("Other");
     writeFiles(getConfigDir(), { "skill-library/migration.json": { status: "done" } });
+    const mcp = readFileSync(workspacePath("site", "mcp.json"), "utf8");
+    writeFiles(workspacePath("site"), { "mcp.json": `\uFEFF${mcp}` });
     const { filePath } = await exportAs("share", {
       components: ["sessions", "files", "skills", "mcp"],
       workspaceSelections: [{ workspaceId, skillSlugs: ["shelf"], mcpServerNames: ["db"] }],
