@@ -41,6 +41,7 @@ test.each<[object, string]>([
   [{ scheduleType: "once" }, "scheduleType=once 时 scheduledAt（绝对触发时间戳）必填"],
   [{ scheduleType: "once", scheduledAt: "明天" }, "非法的 scheduledAt: 明天（应为毫秒时间戳）"],
   [{ scheduleType: "once", scheduledAt: 1_798_668_851 }, "非法的 scheduledAt: 1798668851（应为毫秒时间戳）"],
+  [{ scheduleType: "once", scheduledAt: new Date("2025-01-15T10:00").getTime() }, "它是 2025/1/15 10:00:00，已经过去"],
   [{ scheduleType: "once", scheduledAt: 1, maxRuns: -1 }, "非法的 maxRuns: -1（应为 ≥1 的整数）"],
   [{ scheduleType: "daily", prompt: " " }, "prompt 不能为空"],
 ])("an agent's %j is refused", async (fields, refusal) => {

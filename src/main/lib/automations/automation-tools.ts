@@ -23,6 +23,8 @@ import type { Automations } from "./automations.ts";
 type ToolContext = Pick<BuiltinToolContext, "sessionId" | "channelId" | "modelId" | "workspaceId" | "triggeredBy">;
 type Settings = Partial<CreateAutomationInput>;
 
+const DAY_MS = 86_400_000;
+
 const automationTool = jsonToolFamily("mcp__automation__");
 const optionalNumber = (description: string) => Type.Optional(Type.Number({ description }));
 const optionalFlag = (description: string) => Type.Optional(Type.Boolean({ description }));
@@ -168,7 +170,7 @@ function update(store: AutomationStore, id: string, args: Settings): Automation 
   const name = args.name === undefined ? undefined : assertNonBlank(args.name, "name");
   const prompt = args.prompt === undefined ? undefined : assertNonBlank(args.prompt, "prompt");
   const stored = requireAutomation(store, id);
-  const settings = readSettings(args, args.scheduleType ?? stored.scheduleType);
+  const settings = readSettings(args, args.scheduleType ?? stored.scheduleType, stored.scheduledAt);
   if (settings.scheduleType === "once" && (settings.scheduledAt ?? stored.scheduledAt) === undefined) {
     throw new Error("scheduleType 改为 once 时必须提供 scheduledAt");
   }
@@ -180,17 +182,19 @@ function update(store: AutomationStore, id: string, args: Settings): Automation 
  * Takes only the fields that the tool declares. Models often fill in all fields, so those of other kinds of schedule
  * are removed.
  */
-function readSettings(args: Settings, scheduleType: AutomationScheduleType): Settings {
+function readSettings(args: Settings, scheduleType: AutomationScheduleType, storedTime?: number): Settings {
   const settings = pickGiven(args, [...SCHEDULE_FIELDS, "maxRuns", "active", "sessionMode"]);
   for (const field of ["timeOfDay", "dayOfWeek", "dayOfMonth", "scheduledAt"] as const) {
     if (!KINDS_OF_FIELD[field].some((kind) => kind === scheduleType)) delete settings[field];
   }
   if (settings.maxRuns === 0) delete settings.maxRuns;
   validateAutomationFields(settings, { scheduledAt: "（应为毫秒时间戳）", maxRuns: "（应为 ≥1 的整数）" });
-  const { scheduledAt } = settings;
-  // Today in seconds. As milliseconds it is a day in 1970, and the task would run at once.
-  const isInSeconds = scheduledAt && scheduledAt > 1e9 && scheduledAt < 1e11;
-  if (isInSeconds) throw new Error(`非法的 scheduledAt: ${scheduledAt}（应为毫秒时间戳）`);
+  const { scheduledAt = 0 } = settings;
+  // Models give the time in seconds, or in last year. The task would run at once, and never at the time that was meant.
+  if (scheduledAt > 1e9 && scheduledAt < Date.now() - DAY_MS && scheduledAt !== storedTime) {
+    const meant = new Date(scheduledAt).toLocaleString("zh-CN");
+    throw new Error(`非法的 scheduledAt: ${scheduledAt}（应为毫秒时间戳），它是 ${meant}，已经过去`);
+  }
   return settings;
 }
 
