@@ -524,14 +524,24 @@ test("an amount that the agent changes in one row leaves the others as they are"
   await expect.poll(() => core.site.told.slice(-2)).toEqual(["removed A101", "removed A102"]);
 });
 
-test("what a field doesn't take of a text is told", async () => {
-  const id = await core.visit("<input type=number aria-label=金额><input maxlength=11 aria-label=电话>");
-  const [amount, telephone] = (await observe(id)).flatMap(({ ref }) => ref ?? []);
-  const fill = async (ref: string, text: string) => JSON.stringify(await core.browser.fill(id, ref, text));
-  expect(await fill(amount!, "3万")).toContain("只收下了 1 个字符");
-  expect(await fill(telephone!, "138-1234-5678")).toContain("只收下了 11 个字符");
-  const [last] = (await core.browser.fill(id, telephone!, "13812345678")).trace.slice(-1);
-  expect(last!.summary).not.toContain("只收下了");
+test("what a field doesn't take of a text is told, but not what the page itself leaves out", async () => {
+  const id = await core.visit(
+    `<input type=number aria-label=金额 oninput="if (value) value = Number(value)">
+    <input maxlength=11 aria-label=电话><input maxlength=20 aria-label=手机 oninput="value = value.replace('+86', '')">`,
+  );
+  const refs = (await observe(id)).flatMap(({ ref }) => ref ?? []);
+  const fill = async (at: number, text: string) => {
+    const { trace } = await core.browser.fill(id, refs[at]!, text);
+    return /只收下了 (\d+) 个/.exec(trace.at(-1)!.summary)?.[1];
+  };
+  expect([await fill(0, "3万"), await fill(0, "三万"), await fill(1, "138-1234-5678")]).toEqual(["1", "0", "11"]);
+  for (const [at, text] of [
+    [0, "1,200.00元"],
+    [1, "13812345678"],
+    [2, "+86 13812345678"],
+  ] as const) {
+    expect(await fill(at, text)).toBeUndefined();
+  }
 });
 
 test("a choice that rows have in common is told once", async () => {

@@ -98,9 +98,16 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
   });
 }
 
-/** A field for numbers makes 3 of "3万", and one with a greatest length drops the last digits of a telephone number. */
+/**
+ * Of "3万", a field for numbers takes 3, and one with a greatest length drops the last digits of a telephone number. What
+ * the page itself leaves out is no loss: it makes 100 of "100.00", and takes the +86 off a telephone number.
+ */
 async function tellLoss(action: Action, target: BrowserElementRef, text: string): Promise<string> {
-  const question = "function () { return this.type === 'number' || this.maxLength > 0 ? this.value : undefined; }";
+  const question = `function () {
+    const isTooLong = this.maxLength > 0 && this.maxLength < ${text.length};
+    const isCut = this.type === "number" ? ${MULTIPLIED.test(text)} || !this.value : isTooLong;
+    return isCut ? this.value : undefined;
+  }`;
   // The page may have moved on with the text.
   const reply = await action.callOn(target, question).catch(() => undefined);
   const value = reply?.result?.value;
@@ -108,6 +115,7 @@ async function tellLoss(action: Action, target: BrowserElementRef, text: string)
   return `。注意：字段只收下了 ${[...value].length} 个字符，其余的丢了。请按它接受的写法重填，如只写数字`;
 }
 
+const MULTIPLIED = /[百千万亿]|k\b/i;
 const countSigns = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 /** Returns what is to be said of it, if the page hasn't answered. */
