@@ -231,11 +231,21 @@ test("an amount that was written in quotes is reported, because sums don't inclu
     { op: "set", sheet: "发票", cell: "B3", value: "1200" },
     { op: "set", sheet: "发票", cell: "A3", value: "1234567891" },
     { op: "insertRows", sheet: "发票", before: 4, rows: [["1234567892", "76.5"]] },
+    {
+      op: "addSheet",
+      name: "价格",
+      rows: [
+        ["房间", "价格"],
+        ["101", "2,350.00"],
+        ["102", "980.00"],
+      ],
+    },
   );
   expect(lines[0]).toMatch(/注意：B2 里的数字存成了文本，不会参与求和/);
   expect(lines[1]).toMatch(/注意：B3 /);
   expect(lines[2]).toBe("写入 发票!A3");
   expect(lines[3]).toMatch(/注意：B4 /);
+  expect(lines[4]).toMatch(/注意：B2、B3 里/);
   workbook.sheet("发票").editRow(3).attributes.hidden = "true";
   expect(await readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
@@ -320,7 +330,7 @@ test("units, prices by quantity, wage slips, typed sums and a total that moves d
   const slip = ["姓名", "实发"];
   const { lines, workbook } = change(
     blankWorkbook(),
-    add("灯具", ["型号", "功率"], ["T5", "10W"], ["T8", "18W"]),
+    add("灯具", ["版本", "功率"], ["1.2", "10W"], ["1.10", "18W"]),
     add("价格", ["产品", "100件", "1万件以上"], ["甲", 12, 10], ["乙", 9, 7]),
     add("概况", ["项目", "内容"], ["人数", 120], ["时长", "3小时"], ["彩排", "12月29日"], ["费用", "=120*50"]),
     add("换算", ["单位", "数量"], ["1箱", "＝12瓶"]),

@@ -178,7 +178,7 @@ export function tellTextNumbers(
   });
   const days = find((given, column, row) => {
     const { first, dates, others, days } = kindsIn(column);
-    return DAY.test(given) && row > first && dates > others - days;
+    return DAY.test(given) && row > first && dates > Math.max(0, others - days);
   });
   const name = (found: readonly string[]) =>
     `${found.slice(0, 5).join("、")}${found.length > 5 ? ` 等 ${found.length} 格` : ""}`;
@@ -230,6 +230,8 @@ function countKinds(workbook: Workbook, sheet: Sheet, column: number) {
     if (text !== undefined && sumsUp({ text, sheet, row, column })) kinds.sums++;
     else if (text !== undefined && value === undefined) kinds.numbers++;
     if (value !== undefined) kinds.first = Math.min(kinds.first, row);
+    // Among nothing but texts, "101" may be a room, but "2,350.00" is an amount.
+    if (typeof value === "string" && /\d,\d{3}/.test(value) && readNumber(value) !== undefined) kinds.numbers++;
     if (typeof value === "number") kinds[workbook.isDate(cell) ? "dates" : "numbers"]++;
     else if (value !== undefined && !isMoney(String(value)) && !isBelowData([String(value)])) kinds.others++;
     if (typeof value === "string" && DAY.test(value.normalize("NFKC"))) kinds.days++;
