@@ -177,14 +177,17 @@ test.each([
 });
 
 test("the agent is asked for the name if the person wants a rule about a customer remembered, but only once", async () => {
-  const { call } = await turn("记住：江东设备的合同一律写含税价");
-  const save = (content: string) => call("write", { content, topic: "工作习惯" });
-  await expect(save("他们的合同一律写含税价")).rejects.toThrow("看不出");
-  expect(await save("江东设备的合同一律写含税价")).toMatchObject({ saved: true });
+  const topic = "工作习惯";
+  const { call } = await turn("记住他们的合同一律写含税价，这家店周一不营业");
+  const refusal = String(await call("write", { content: "他们的合同一律写含税价", topic }).catch(String));
+  expect(refusal).toContain("看不出");
+  const answered = await turn("对的", true, `${refusal}\n是江东设备吗？`);
+  expect(await answered.call("write", { content: "江东设备的合同一律写含税价", topic })).toMatchObject({ saved: true });
+
   // Nobody may have said a name.
-  await expect(save("这家店周一不营业")).rejects.toThrow("看不出");
+  await expect(call("write", { content: "这家店周一不营业", topic })).rejects.toThrow("看不出");
   for (const content of ["这家店周一不营业", "IT部门的电话是 8001", "对方付款后三天内开票"]) {
-    expect(await save(content)).toMatchObject({ entry: { content } });
+    expect(await call("write", { content, topic })).toMatchObject({ entry: { content } });
   }
 });
 

@@ -103,8 +103,7 @@ const NO = new RegExp(`^(?:${ADDED})*(?:算了?|不|别|免|取消|no|nope)(?:�
 
 /** The agent asks before it remembers something, and people answer in a word or two. */
 function agreesToRemember({ text, before }: PersonRequest): boolean {
-  if (!ASKS_ABOUT_MEMORY.test(before) && ![NOT_ASKED, WITH_NAME].some((refusal) => before.includes(refusal)))
-    return false;
+  if (!ASKS_ABOUT_MEMORY.test(before) && !REFUSALS.some((refusal) => before.includes(refusal))) return false;
   if (BOTHERS.test(text)) return true;
   const parts = text.split(/[\s\p{P}]+/u).filter((part) => part.length > 0 && part.length <= LONGEST_ANSWER);
   return parts.some((part) => YES.test(part) && !ONLY_ADDED.test(part)) && !parts.some((part) => NO.test(part));
@@ -143,6 +142,8 @@ const NOT_ASKED =
   "只能保存用户本人说过的话（照他的原话写），或在他明确要求记住、更新或忘记时修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
 const WITH_NAME =
   "请照原话再写，一次一句；其中的“他”“这家”或“我”如果是别人，换成用户在这个工作里说过的名称。他没说过的，先问他要不要这样记住。";
+const NAME_OR_REPEAT = "换成他的名称再写；没有名称可换，就照原样再调用一次 memory_write。";
+const REFUSALS = [NOT_ASKED, WITH_NAME, NAME_OR_REPEAT];
 
 function buildTools(
   memory: PersonalMemoryClient,
@@ -274,7 +275,6 @@ function tool(
   };
 }
 
-const NAME_OR_REPEAT = "换成他的名称再写；没有名称可换，就照原样再调用一次 memory_write。";
 const CORRECT_OR_REPEAT =
   "如果这次是更正或补充，用 memory_update 修改那一条，不要留下两条矛盾的记忆；确实是另一回事，就再调用一次 memory_write。";
 
