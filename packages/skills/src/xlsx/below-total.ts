@@ -1,5 +1,6 @@
 // Whoever adds a record mostly writes it below the last row. If that is the total, no sum includes the record.
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { readMoment } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
@@ -33,14 +34,15 @@ export function findTotalPassed(
     return isSum(row) && !isTotal(kept.map(([, cell]) => workbook.text(cell).replace(/\s/g, "")));
   };
   const over = isInserted ? -1 : rows.findIndex((values, index) => replaces(top + index, values));
-  // What is written apart from the list is something else.
-  if (!isInserted && over < 0 && isEmptyRow(sheet, top - 1)) return undefined;
+  // What is written apart from the list, or stood there before, is something else.
+  if (!isInserted && over < 0 && (isEmptyRow(sheet, top - 1) || !isEmptyRow(sheet, top))) return undefined;
   let total = over >= 0 ? top + over : top - 1;
   // Below the total there may be notes already.
   while (total > begin && !isSum(total) && isOther(total)) total--;
   let last = total - 1;
-  while (last > begin && isOther(last)) last--;
-  if (last <= begin || !isSum(total)) return undefined;
+  while (last > begin && isEmptyRow(sheet, last)) last--;
+  // Where parts of the list have their own sums, nobody knows to which one the record belongs.
+  if (last <= begin || !isSum(total) || isOther(last)) return undefined;
   // With a total further above, each part of the list has its own, and a new part may begin here.
   for (let row = begin; row < last; row++) if (isSum(row)) return undefined;
   const given = rows.slice(Math.max(over, 0));
@@ -58,12 +60,15 @@ function isLike(workbook: Workbook, sheet: Sheet, record: number, left: number, 
   const own = [...(sheet.rows.get(record)?.cells ?? [])].filter(([, cell]) => workbook.value(cell) !== undefined);
   const numeric = own.filter(([, cell]) => typeof workbook.value(cell) === "number").map(([column]) => column);
   const numbers = filled.filter(({ value, column }) => numeric.includes(column) && !String(value).startsWith("="));
+  const isDay = (column: number) => workbook.isDate(sheet.cell(record, column));
   return (
     filled.length >= Math.min(2, own.length) &&
     filled.length * 2 > own.length &&
     !filled.some(({ value }) => typeof value === "string" && SETTLEMENT.test(value)) &&
     // A total at the top has only names above it, and no numbers.
     numbers.length > 0 &&
-    numbers.every(({ value }) => AMOUNT_OR_DAY.test(String(value)))
+    numbers.every(
+      ({ value, column }) => AMOUNT_OR_DAY.test(String(value)) && (isDay(column) || !readMoment(String(value))),
+    )
   );
 }

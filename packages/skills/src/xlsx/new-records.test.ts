@@ -330,6 +330,8 @@ test.each<[string, Row[], WorkbookOperation]>([
   ["another formula", BUDGET, write("C4", ["=SUM(C2:C3)*1.06"])],
   ["a fee and the price with it", BUDGET, write("A5", ["2026-03-11", "运费", 20], [null, "总价", "=C4+C5"])],
   ["something apart from the list", BUDGET, write("A6", RENT)],
+  ["a day below amounts", BUDGET, write("A5", ["2026-03-12", "制表日期", "2026-03-12"])],
+  ["a change of what stands there", [...BUDGET, RENT], write("A5", ["2026-03-12", "租金", 310])],
   ["a record with the total below it", BUDGET, write("A4", RENT, ["合计", null, "=SUM(C2:C4)"])],
   ["a total at the top", [BUDGET[0]!, ["合计", null, "=SUM(C3:C9)"], BUDGET[1]!], write("A4", RENT)],
   ["the next month", [...BUDGET.slice(0, 3), [null, "本月合计", "=SUM(C2:C3)"]], write("A5", RENT)],
