@@ -313,6 +313,13 @@ it.each([false, true])("sends and copies pasted text unchanged (formatted: %s)",
   await expect.poll(sent).toEqual([text]);
 });
 
+it("keeps the links of a mail that is pasted into formatted text, although it lies in a table", async () => {
+  await open({ richTextRenderingEnabled: true });
+  await paste(page, { text: "见报价", html: '<table><tr><td>见<a href="https://a.cn/x">报价</a></td></tr></table>' });
+  await press("Enter");
+  await expect.poll(sent).toEqual(["见[报价](<https://a.cn/x>)"]);
+});
+
 it("keeps chips when they are cut and pasted, and copies them as tokens for other programs", async () => {
   await open();
   await type("用/file");

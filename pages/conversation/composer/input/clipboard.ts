@@ -30,8 +30,8 @@ export function handlePaste(editor: Editor, clipboard: DataTransfer | null, rule
     return true;
   }
   if (pasteCopied(editor, text, isFormatted)) return true;
-  // The editor has no tables, and would join the texts of their cells.
-  const isTable = /<t[dh][\s>]/i.test(html);
+  // The editor has no tables, and would join the texts of their cells. A mail often lies in a table of one cell.
+  const isTable = text !== "" && /<t[dh][\s>].*<t[dh][\s>]/is.test(html);
   if ((html && !isTable) || editor.isActive("codeBlock")) return false;
   insertPlainText(editor, text);
   return true;
