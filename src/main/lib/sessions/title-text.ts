@@ -38,8 +38,8 @@ export function isTrivialTitleMessage(message: string): boolean {
   return words === "" || (words.length <= MAX_TRIVIAL_LENGTH && TRIVIAL_WORDS.test(words));
 }
 
-/** The signs of Markdown in front of a line. "2026年", "3.5折", "1.txt" and "*.xlsx" begin with none. */
-const LINE_MARKS = /^(?:(?:>|[#*-]+(?=\s|$)|\d+[.)](?![\da-z]))\s*)+/;
+/** The signs of Markdown in front of a line. "2026年", "2026. 3. 9", "3.5折", "1.txt" and "*.xlsx" begin with none. */
+const LINE_MARKS = /^(?:(?:>|[#*-]+(?=\s|$)|\d{1,3}[.)](?![\da-z]))\s*)+/;
 /** Bold text. "2**10" and "src/**\/*.ts" contain none. */
 const BOLD = /(?<!\w)\*\*(?!\s)([^*]+)(?<!\s)\*\*(?!\w)/g;
 

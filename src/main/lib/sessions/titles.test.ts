@@ -35,8 +35,10 @@ test("greetings and attachments alone name nothing, and a fallback is the messag
   expect(createFallbackTitle("<attached_files>a</attached_files>\n\n1. 写  一份\n报告")).toBe("写 一份");
   expect(createFallbackTitle('<quoted_file path="a.md">\n周五发布\n</quoted_file>\n\n为什么')).toBe("周五发布");
   expect(
-    ["2026年预算", "> 3.5折活动", "2) **合并** *.xlsx", "1.txt 里的 2**10", "---\n正文"].map(createFallbackTitle),
-  ).toEqual(["2026年预算", "3.5折活动", "合并 *.xlsx", "1.txt 里的 2**10", null]);
+    ["2026年预算", "2026. 3. 9 会议", "> 3.5折活动", "2) **合并** *.xlsx", "1.txt 里的 2**10", "---\n正文"].map(
+      createFallbackTitle,
+    ),
+  ).toEqual(["2026年预算", "2026. 3. 9 会议", "3.5折活动", "合并 *.xlsx", "1.txt 里的 2**10", null]);
   expect(createFallbackTitle("  ")).toBeNull();
 });
 
