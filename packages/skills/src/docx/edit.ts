@@ -34,6 +34,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
+import { tellLongerNumbers } from "../shared/longer-numbers.ts";
 import { tellMarkdown } from "../shared/markdown-signs.ts";
 import { position, textOrList } from "../shared/operations.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
@@ -199,9 +200,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { find, with: text } = operation;
         const parts = [file.main, ...file.list(/^word\/(header|footer|footnotes|endnotes)\d*\.xml$/)];
         const paragraphs = parts.flatMap((part) => descendants(file.xml(part), "w:p"));
+        const longer = tellLongerNumbers(paragraphs, "w", find);
         const count = paragraphs.reduce((sum, paragraph) => sum + words.replace(paragraph, find, text), 0);
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
-        return `替换“${find}”：${count} 处`;
+        return `替换“${find}”：${count} 处${longer}`;
       }
       case "text":
         words.write(paragraph(operation.block), operation.with, [operation.drop ?? []].flat());

@@ -13,6 +13,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
+import { tellLongerNumbers } from "../shared/longer-numbers.ts";
 import { tellMarkdown } from "../shared/markdown-signs.ts";
 import { position, textOrList } from "../shared/operations.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
@@ -114,9 +115,10 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
           ...parts.flatMap((part) => descendants(file.xml(part), "a:p")),
           ...(slide === undefined ? repeatedTexts(file, parts) : []),
         ];
+        const longer = tellLongerNumbers(paragraphs, "a", find);
         const count = paragraphs.reduce((sum, paragraph) => sum + replaceText(paragraph, "a", find, text), 0);
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
-        return `替换“${find}”：${count} 处`;
+        return `替换“${find}”：${count} 处${longer}`;
       }
       case "text":
         setLines(shapeAt(operation.slide, operation.shape, "text", "文字"), operation.with);
