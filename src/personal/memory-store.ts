@@ -245,6 +245,8 @@ export const isAboutUnnamed = (content: string): boolean =>
 const FOR_A_NAME = new RegExp(`${POINTS_BACK.source}|我们?|(?<![\\p{L}\\p{N}])`, "giu");
 /** What may be added to a name, or left out beside it. */
 const BESIDE_NAME = /[的家\p{P}]|公司|客户|供应商|那[边儿里]/gu;
+/** The person has said "不要" before, too, but it is no name. */
+const DENIAL = /[不别没勿]|禁止/;
 const withoutAdded = (text: string) => normalize(text).replace(BESIDE_NAME, "");
 
 export interface OwnWords {
@@ -287,7 +289,8 @@ function isWithName(sentence: string, wanted: string, known: string): boolean {
     const after = withoutAdded(sentence.slice(index + word.length));
     const rest = wanted.slice(before.length);
     const length = [...rest].findIndex((_, at) => at > 1 && after.startsWith(rest.slice(at)));
-    return length > 0 && rest.length - length > 1 && known.includes(rest.slice(0, length));
+    const name = rest.slice(0, length);
+    return length > 0 && rest.length - length > 1 && known.includes(name) && !DENIAL.test(name);
   });
 }
 

@@ -130,11 +130,12 @@ test.each([
   ["今天好累。我不吃香菜，订餐留意一下", "吃香菜", "我不吃香菜，订餐留意一下"],
   ["帮我记下：周三下午不开会", "每周三下午不开会", "周三下午不开会"],
   ["我妈对花生过敏，帮她订餐", "用户对花生过敏", "我妈对花生过敏，帮她订餐"],
+  ["我吃香菜", "不要吃香菜", "我吃香菜"],
   ["I never eat pork", "eat pork", "I never eat pork"],
   ["我在青禾诊所做前台", "在青禾诊所做前台，收款账号 6222", "我在青禾诊所做前台"],
   ["以后周报都先写结论", "用户希望周报先写结论", "以后周报都先写结论"],
 ])("without a magic word, %s is saved in the person's own words", async (text, content, saved = content) => {
-  const { call } = await turn(text, true, "", ["希望语气正式一些"]);
+  const { call } = await turn(text, true, "", ["希望语气正式一些，不要太长"]);
   expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
 });
 
