@@ -503,6 +503,16 @@ test("in a CV, the points of a job aren't a part of the next company's name dire
   expect(layOutPage(page)).toBe("负责订单平台\n带领六人团队\n云图科技工程师\t2019.07 - 2022");
 });
 
+test("a task of two lines stays whole, if the day beside its last line isn't a job's time", () => {
+  const days = ["2026-12-20", "2026年12月20日", "20 March 2026"];
+  const tasks = days.flatMap((day, at) => [
+    ...[piece("核对全部订单的", 0, at * 30 + 20), piece("金额", 0, at * 30 + 32), piece(day, 250, at * 30 + 32)],
+  ]);
+  expect(layOutPage([piece("事项", 0, 0), piece("日期", 250, 0), ...tasks])).toBe(
+    ["事项\t日期", ...days.map((day) => `核对全部订单的金额\t${day}`)].join("\n"),
+  );
+});
+
 test("the last sum keeps its own name, also where a line is drawn below the others and one has no amount", () => {
   const row = (y: number, name: string, amount: string) => [piece(name, 0, y), piece(amount, 150, y)];
   const page = [...row(0, "小计", "90"), ...row(13, "税", "10"), piece("已付", 0, 29), ...row(42, "应付", "100")];

@@ -3,6 +3,9 @@ import { type Block, isNextLine } from "./blocks.ts";
 import { SAME_PLACE } from "./limits.ts";
 import { isAmount, isFigure, isMet, YEAR } from "./span.ts";
 
+/** Such as "2026-12-20" or "20 March 2026". Jobs have months or years only. */
+const DAY = /^\D*(\d+([-./])\d+\2\d+|\d+ ?年 ?\d+ ?月 ?\d+ ?日|\d\d?\.? \p{L}+ \d{4}|\d\d?, \d{4})\D*$/u;
+
 /** One line of a long name may stand beside the figures of its row, and the others above or below it. */
 export function joinNames(all: readonly Block[][]): Block[][] {
   const rows = all.flatMap((row) => (row.length > 1 ? [row] : row[0]!.map((line) => [[line]])));
@@ -26,7 +29,7 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
   if (row.length === 1 || !line || !cell || another) return undefined;
   // In a CV, a date stands beside the company, and the texts above and below that are no long name.
   const others = row.filter((block) => block !== cell).flat();
-  const isDated = others.some(({ text }) => YEAR.test(text));
+  const isDated = others.some(({ text }) => YEAR.test(text) && !DAY.test(text));
   const hasAmount = others.some((other) => other.left > line.left && isAmount(other));
   if (!hasAmount && (step > 0 || isDated)) return undefined;
   const nameIn = (index: number) => rows[index]?.find((block) => isMet(line, block[0]!)) ?? rows[index]?.[0];
