@@ -49,6 +49,7 @@ test.each<[text: string, ...edit: Edit, changed: string]>([
   ["“甲”乙", '"甲"', "", "乙"],
   ['"点“甲”停止"', '"点"甲"停止"', '"甲"', '"甲"'],
   ["电话：０１０－１２３４", "电话:010-1234", "电话:010-1243", "电话：０１０－1243"],
+  ["“甲”８号", '"甲"8号', '"甲"18号', "“甲”18号"],
   ["点（可以停止）", "点(可以停止)", "点(可选)(可以停止)", "点(可选)（可以停止）"],
 ])("%j, where %j becomes %j, is then %j", async (text, oldText, newText, changed) => {
   expect(await change(text, [[oldText, newText]])).toBe(changed);

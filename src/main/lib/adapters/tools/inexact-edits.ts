@@ -62,7 +62,7 @@ async function changeOwnText(text: string, plainBefore: string, said: string, wa
   if (!pairs || plainText(join(pairs)) !== plainText(said))
     throw new Error(`Could not find the exact text in ${path}. The old text must match exactly.`);
   const changes = await findChanges(said, wanted);
-  return { oldText: join(pairs), newText: join(closeAlike(pairs, repeatChanges(pairs, changes))) };
+  return { oldText: join(pairs), newText: join(closeAlike(pairs, writeNumbersAlike(repeatChanges(pairs, changes)))) };
 }
 
 /** Sign by sign, which would take seconds for many changes. So these are first looked for line by line. */
@@ -145,6 +145,15 @@ function repeatChanges(pairs: readonly Pair[], changes: readonly Change[]): Pair
     }
   }
   return written;
+}
+
+/** "８号" with one more digit becomes "18号", not "1８号". */
+function writeNumbersAlike(written: readonly Pair[]): Pair[] {
+  const isBeside = (index: number) =>
+    /\d$/.test(written[index - 1]?.own ?? "") || /^\d/.test(written[index + 1]?.own ?? "");
+  return written.map((pair, index) =>
+    /^[０-９]+$/.test(pair.own) && isBeside(index) ? { said: pair.said, own: pair.said } : pair,
+  );
 }
 
 /**
