@@ -15,7 +15,16 @@ import {
   TextRun,
 } from "docx";
 import type { ChartRun } from "docx/charts";
-import type { Code, Table as DraftTable, Image, List, PhrasingContent, Root, RootContent } from "mdast";
+import type {
+  Code,
+  Paragraph as DraftParagraph,
+  Table as DraftTable,
+  Image,
+  List,
+  PhrasingContent,
+  Root,
+  RootContent,
+} from "mdast";
 import { readChart } from "../shared/chart-data.ts";
 import { FONTS } from "../shared/design.ts";
 import { captionFor, commentText, isChart, lonePicture, plainText } from "../shared/draft.ts";
@@ -84,16 +93,21 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
         const caption = captionFor(next, node);
         if (caption && isChart(next)) return [];
         if (caption) return [new Paragraph({ text: `表 ${++tables}　${caption}`, style: "TableCaption" })];
-        return [
-          new Paragraph({
-            ...frame.text,
-            ...(frame.text.style &&
-              standsAtMargin(plainText(node), !previous) && { indent: { firstLineChars: 0, firstLine: 0 } }),
-            ...(node.children.some(({ type }) => type === "image") && { spacing: PICTURE_LINE }),
-            ...style,
-            children: inlines(node.children),
-          }),
-        ];
+        const lines = frame.text.style && !style.style ? linesOf(node) : [node];
+        return lines.map(
+          (line, index) =>
+            new Paragraph({
+              ...frame.text,
+              ...(frame.text.style &&
+                [node, line].some((part) => standsAtMargin(plainText(part), !previous)) && {
+                  indent: { firstLineChars: 0, firstLine: 0 },
+                }),
+              ...(index < lines.length - 1 && { spacing: { after: 0 } }),
+              ...(line.children.some(({ type }) => type === "image") && { spacing: PICTURE_LINE }),
+              ...style,
+              children: inlines(line.children),
+            }),
+        );
       }
       case "list":
         return listBlocks(node, 0, style);
@@ -287,6 +301,16 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
   const end = attachments < 0 ? children.length : attachments;
   const blocks = [...blocksOf(children.slice(0, end)), ...closing, ...blocksOf(children.slice(end))];
   return { blocks, footnotes };
+}
+
+/** Indented or justified text needs a paragraph for each line: Word indents only the first, and stretches the others. */
+function linesOf(paragraph: DraftParagraph): DraftParagraph[] {
+  const lines: DraftParagraph[] = [{ ...paragraph, children: [] }];
+  for (const child of paragraph.children) {
+    if (child.type === "break") lines.push({ ...paragraph, children: [] });
+    else lines.at(-1)!.children.push(child);
+  }
+  return lines;
 }
 
 /** An empty paragraph, as space after a table or a block of code. */

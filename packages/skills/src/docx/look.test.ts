@@ -47,7 +47,7 @@ const looksOf = (element: Element) => ({
 });
 
 test("a new document gets the formatting that its draft asks for, without cutting off pictures and titles", async () => {
-  const bytes = await makeDocument(`${DRAFT}\n此致\n\n敬礼！`, "-");
+  const bytes = await makeDocument(`${DRAFT}\n此致\n敬礼！`, "-");
   expectWhole(bytes);
   const { findStyle, file, blocks } = openDocument(bytes);
   expect(looksOf(findStyle("Title")!)).toMatchObject({ fonts: ["黑体"], sizes: ["44"] });
@@ -67,11 +67,15 @@ test("an official document has page numbers at the outer edge, and its date at t
   expect(last).toEqual(["办公室", "2025年12月5日", "", "附件", "值班表"]);
   // A model may write the signature once more.
   const dated = draft.replace("2025年12月5日", "2025-12-05");
-  const bytes = await makeDocument(`${dated}\n\n办公室\n2025年12月5日`, "-");
+  const bytes = await makeDocument(`${dated}\n\n联系部门：\n\n办公室\n\n办公室\n2025年12月5日`, "-");
   expectWhole(bytes);
   const { blocks, file } = openDocument(bytes);
-  expect(blocks.flatMap(({ textContent }) => (/^办公室/.test(textContent ?? "") ? [textContent] : []))).toHaveLength(1);
-  expect(blocks.map((block) => block.textContent).slice(-2)).toEqual(["办公室", "2025年12月5日"]);
+  expect(blocks.map((block) => block.textContent).slice(-4)).toEqual([
+    "联系部门：",
+    "办公室",
+    "办公室",
+    "2025年12月5日",
+  ]);
   expect(file.text("word/settings.xml")).toContain("evenAndOddHeaders");
 });
 

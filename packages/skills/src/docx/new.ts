@@ -132,13 +132,14 @@ function officialFooter(side: "left" | "right"): Footer {
 /** Such as 2026-03-09. */
 const DAY = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})$/;
 
-/** A signature that also stands at the end of the text would be there twice. */
+/** A signature that also stands at the end of the text would be there twice. A name below "联系人：" is none. */
 function dropSignature({ settings: { author, date }, content: { children } }: Draft): void {
   const pageEnd = children.findIndex((node) => commentText(node) === "分页");
   for (let last = (pageEnd < 0 ? children.length : pageEnd) - 1; last > 0; last--) {
     const lines = plainText(children[last]!).split("\n");
     const isSignature = lines.every((line) => line.trim() && [author, date].includes(line.trim()));
-    if (children[last]!.type !== "paragraph" || !isSignature) return;
+    const isAnnounced = /[:：]$/.test(plainText(children[last - 1]!));
+    if (children[last]!.type !== "paragraph" || !isSignature || isAnnounced) return;
     children.splice(last, 1);
   }
 }
