@@ -47,13 +47,15 @@ test.each([
   expect(() => read(draft)).toThrow(advice);
 });
 
-test("the lines of a signature end where they do in the draft, and those of a sentence go on", () => {
-  const draft = "此致\n敬礼！\n\n**林**\n远山公司\n2026年3月9日\n\n收入增长\n明显，达到\n3 倍";
-  expect(read(draft)).toEqual([
-    "paragraph: 此致\n敬礼！",
-    "paragraph: 林\n远山公司\n2026年3月9日",
-    "paragraph: 收入增长明显，达到 3 倍",
-  ]);
+test("the lines of a signature or of details end where they do in the draft, and those of a sentence go on", () => {
+  const kept = [
+    "此致\n敬礼！",
+    "林\n远山公司\n2026年3月9日",
+    "Anna Miller\nYuanshan Co., Ltd.",
+    "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，3 栋 1201",
+  ];
+  const draft = `${kept.join("\n\n").replace("林", "**林**")}\n\n收入增长\n明显，达到\n3 倍`;
+  expect(read(draft)).toEqual([...kept, "收入增长明显，达到 3 倍"].map((text) => `paragraph: ${text}`));
 });
 
 test("a draft that is a block of code as a whole is opened, and other code stays code", () => {

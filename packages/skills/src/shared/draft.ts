@@ -145,9 +145,12 @@ const text = (value: string): Text => ({ type: "text", value });
 const SHORTEST_WRAP = 40;
 
 /** What sentences have, which may go on in the next line. */
-const SENTENCE = /[，。；]|[,;.] /;
+const SENTENCE = /[，。；]/;
 
-/** The short lines of a signature or an address end where they do in the draft. Joined, they would make no sense. */
+/** The beginning of a line that gives one detail, as in "税号：9132…". */
+const DETAIL = /^[^，。；：:]{1,16}[：:]./;
+
+/** The lines of a signature, an address or details end where they do in the draft. Joined, they would make no sense. */
 function keepShortLines(node: Nodes): void {
   if (!("children" in node)) return;
   if (node.type !== "paragraph") {
@@ -155,8 +158,10 @@ function keepShortLines(node: Nodes): void {
     return;
   }
   const whole = plainText(node);
-  const areShort = whole.split("\n").every((line) => textWidth(line) <= SHORTEST_WRAP);
-  if (areShort && !SENTENCE.test(whole) && !node.children.some(({ type }) => type === "image")) endLines(node);
+  const lines = whole.split("\n");
+  const areShort = !SENTENCE.test(whole) && lines.slice(0, -1).every((line) => textWidth(line) <= SHORTEST_WRAP);
+  const isMeant = areShort || lines.every((line) => DETAIL.test(line));
+  if (isMeant && !node.children.some(({ type }) => type === "image")) endLines(node);
 }
 
 function endLines(node: Nodes): void {
