@@ -24,7 +24,8 @@ test.each([
 test("a list that came as a text is a list, and a wide ＝ begins a formula", () => {
   const file = join(folder, "操作.json");
   const set = (value: unknown) => ({ op: "set", sheet: "表", cell: "A1", value });
-  writeFileSync(file, JSON.stringify([set('[["甲", 5]]'), set('["甲"]'), set("＝A2*2"), set("＝＝ 完 ＝＝")]));
+  const values = ['[["甲", 5]]', '["甲"]', "[[116.4,39.9]]", "＝A2*2", "＝＝ 完 ＝＝"];
+  writeFileSync(file, JSON.stringify(values.map(set)));
   const given = readOperations(file, workbookOperation).map((operation) => "value" in operation && operation.value);
-  expect(given).toEqual([[["甲", 5]], '["甲"]', "=A2*2", "＝＝ 完 ＝＝"]);
+  expect(given).toEqual([[["甲", 5]], '["甲"]', "[[116.4,39.9]]", "=A2*2", "＝＝ 完 ＝＝"]);
 });

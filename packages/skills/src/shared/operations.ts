@@ -25,11 +25,11 @@ const RULES: Partial<Record<string, (issue: z.core.$ZodIssue) => string>> = {
 
 /**
  * `schema` takes a text or a list. Models write lists as texts, too, such as `"[\"甲\", \"乙\"]"`, which would be written
- * as they stand. What is no list for this field stays a text.
+ * as they stand. What is no list for this field stays a text, and so do places on a map: `"[[116.4,39.9],[116.5,39.9]]"`.
  */
 export function textOrList<Schema extends z.ZodMiniType>(schema: Schema) {
   const takeList = (given: unknown): unknown => {
-    if (typeof given !== "string" || !/^\s*\[[\s\S]+\]\s*$/.test(given)) return given;
+    if (typeof given !== "string" || !/^\s*\[[^"]*"[\s\S]*\]\s*$/.test(given)) return given;
     try {
       const list = z.safeParse(schema, JSON.parse(given));
       return list.success ? list.data : given;
