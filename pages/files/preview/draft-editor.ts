@@ -1,6 +1,7 @@
 // Edits one file in a preview. The next preview of the file uses the same editor, with its text and its places.
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
 import { AutoSave, type AutoSaveState, type SaveOutcome } from "../../drafts/auto-save.ts";
+import type { EditorSelection } from "../../rendering/editor/markdown-rich-editor.tsx";
 import { baseName } from "../../rules/paths.ts";
 import { getEditor, type ScrollOffsets, storeEditor } from "../preview-editors.ts";
 import { markUnsaved } from "../unsaved-drafts.ts";
@@ -16,8 +17,7 @@ interface EditorPlaces {
   sourceMode: boolean;
   richScroll: ScrollOffsets;
   sourceScroll: ScrollOffsets;
-  /** In the format of the rich editor. */
-  richSelection: object | null;
+  richSelection: EditorSelection | null;
   sourceSelection: { start: number; end: number } | null;
 }
 
@@ -158,10 +158,12 @@ export class DraftEditor {
   }
 
   toggleSourceMode(): void {
-    const { sourceMode, richScroll, sourceScroll } = this.state;
+    const { sourceMode, richScroll, sourceScroll, richSelection } = this.state;
+    // Only the cursor comes back to the formatted text, or what is typed next would replace whatever was selected.
+    const cursor = richSelection && { from: richSelection.to, to: richSelection.to };
     this.remember({
       sourceMode: !sourceMode,
-      ...(sourceMode ? { richScroll: sourceScroll } : { sourceScroll: richScroll }),
+      ...(sourceMode ? { richScroll: sourceScroll, richSelection: cursor } : { sourceScroll: richScroll }),
     });
     this.#show();
   }

@@ -5,7 +5,7 @@ import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
-import { type EditorSelection, MarkdownRichEditor } from "../../rendering/editor/markdown-rich-editor.tsx";
+import { MarkdownRichEditor } from "../../rendering/editor/markdown-rich-editor.tsx";
 import { baseName, parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";
 import { resolvedThemeAtom } from "../../state/theme/theme.ts";
@@ -59,7 +59,7 @@ export default function MarkdownBody({ file, path, text, editing, openFile, onEx
       filesVersion={filesVersion}
       codeTheme={theme === "dark" ? "github-dark" : "github-light"}
       initialScrollPosition={entered?.richScroll}
-      initialSelection={(entered?.richSelection as EditorSelection | null) ?? undefined}
+      initialSelection={entered?.richSelection ?? undefined}
       onChange={(draft) => editor?.changeDraft(draft)}
       onScrollPositionChange={(richScroll) => editor?.remember({ richScroll })}
       onSelectionChange={(richSelection) => editor?.remember({ richSelection })}
