@@ -295,12 +295,17 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
   }
 
   const { children } = content;
+  const end = endOfText(children);
+  const blocks = [...blocksOf(children.slice(0, end)), ...closing, ...blocksOf(children.slice(end))];
+  return { blocks, footnotes };
+}
+
+/** Where the attachments begin, if there are any. */
+export function endOfText(children: readonly RootContent[]): number {
   const attachments = children.findIndex(
     (node, index) => commentText(node) === "分页" && /^附件/.test(plainText(children[index + 1] ?? node)),
   );
-  const end = attachments < 0 ? children.length : attachments;
-  const blocks = [...blocksOf(children.slice(0, end)), ...closing, ...blocksOf(children.slice(end))];
-  return { blocks, footnotes };
+  return attachments < 0 ? children.length : attachments;
 }
 
 /** Indented or justified text needs a paragraph for each line: Word indents only the first, and stretches the others. */

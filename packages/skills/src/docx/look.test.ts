@@ -67,7 +67,7 @@ test("an official document has page numbers at the outer edge, and its date at t
   expect(last).toEqual(["办公室", "2025年12月5日", "", "附件", "值班表"]);
   // A model may write the signature once more.
   const dated = draft.replace("2025年12月5日", "2025-12-05");
-  const bytes = await makeDocument(`${dated}\n\n联系部门：\n\n办公室\n\n办公室\n2025年12月5日`, "-");
+  const bytes = await makeDocument(`${dated}\n\n<!-- 分页 -->\n\n联系部门：\n\n办公室\n\n办公室\n2025年12月5日`, "-");
   expectWhole(bytes);
   const { blocks, file } = openDocument(bytes);
   expect(blocks.map((block) => block.textContent).slice(-4)).toEqual([

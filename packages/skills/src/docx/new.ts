@@ -2,9 +2,9 @@
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
-import { commentText, DOCUMENT_SETTINGS, type Draft, inOneLine, isOn, parseDraft, plainText } from "../shared/draft.ts";
+import { DOCUMENT_SETTINGS, type Draft, inOneLine, isOn, parseDraft, plainText } from "../shared/draft.ts";
 import { textWidth } from "../shared/text-width.ts";
-import { createBlocks, pageBreak } from "./blocks.ts";
+import { createBlocks, endOfText, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
 import { dress, LOOK_SETTINGS } from "./dress.ts";
 
@@ -134,8 +134,7 @@ const DAY = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})$/;
 
 /** A signature that also stands at the end of the text would be there twice. A name below "联系人：" is none. */
 function dropSignature({ settings: { author, date }, content: { children } }: Draft): void {
-  const pageEnd = children.findIndex((node) => commentText(node) === "分页");
-  for (let last = (pageEnd < 0 ? children.length : pageEnd) - 1; last > 0; last--) {
+  for (let last = endOfText(children) - 1; last > 0; last--) {
     const lines = plainText(children[last]!).split("\n");
     const isSignature = lines.every((line) => line.trim() && [author, date].includes(line.trim()));
     const isAnnounced = /[:：]$/.test(plainText(children[last - 1]!));
