@@ -192,6 +192,15 @@ test("the agent is asked for the name if the person wants a rule about a custome
   }
 });
 
+test("a long number that the person hasn't said is checked once", async () => {
+  const { call } = await turn("周敏的手机是138-1234-0000，记一下，还有名片上的分机号");
+  const write = (content: string) => call("write", { content, topic: "工作背景" });
+  await expect(write("周敏的手机是13812340001")).rejects.toThrow("用户没有说过“13812340001”");
+  await expect(write("周敏的手机是13812340000")).resolves.toMatchObject({ saved: true });
+  await expect(write("名片上的分机号是88123")).rejects.toThrow("没有说过");
+  await expect(write("名片上的分机号是88123")).resolves.toMatchObject({ saved: true });
+});
+
 test("an entry is deleted by a word that only this one has, and by no table's row or \"don't forget\"", async () => {
   const topic = "工作习惯";
   const contents = ["报价单的有效期写 30 天", "报价单要盖章", "发票地址写全称", "Prefers British English"];

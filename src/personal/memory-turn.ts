@@ -143,6 +143,9 @@ const NOT_ASKED =
 const WITH_NAME =
   "请照原话再写，一次一句；其中的“他”“这家”或“我”如果是别人，换成用户在这个工作里说过的名称。他没说过的，先问他要不要这样记住。";
 const NAME_OR_REPEAT = "换成他的名称再写；没有名称可换，就照原样再调用一次 memory_write。";
+const CHECK_OR_REPEAT = "与他的原话核对后再写；确实没有写错，就照原样再调用一次。";
+/** A telephone number, an account and the like. Models mistake a digit. */
+const LONG_NUMBER = /\d{5,}/g;
 const REFUSALS = [NOT_ASKED, WITH_NAME, NAME_OR_REPEAT];
 
 function buildTools(
@@ -174,7 +177,16 @@ function buildTools(
     if (!said.isUnclear) return { content: said.content, evidence: evidenceOf(said.request) };
     throw new Error(`没有保存：用户的原话是“${said.content}”，你写的有些话不在里面。${WITH_NAME}`);
   };
-  /** The entries of which the agent knows by now that they are like what it wants to add, and what lacks a name. */
+  const findUnsaid = async (numbers: readonly string[]) => {
+    if (numbers.length === 0) return undefined;
+    const said = requests().flatMap(({ text, before }) => [text, before]);
+    const known = [...said, ...(await earlierTexts()), ...memory.read().entries.map(({ content }) => content)].join(
+      "\n",
+    );
+    const plain = known.normalize("NFKC").replace(/(?<=\d)[ ,-](?=\d)/g, "");
+    return numbers.find((number) => !plain.includes(number));
+  };
+  /** What the agent was told once: entries that are like what it wants to add, a missing name, a number that nobody said. */
   const shown = new Set<string>();
   const add = async (input: Input) => {
     const asked = findRequest(asksForChange);
@@ -206,6 +218,11 @@ function buildTools(
   };
   const save = async (input: Input, evidence: MemoryEvidence, id?: string) => {
     const content = String(input.content);
+    const unsaid = await findUnsaid(content.match(LONG_NUMBER) ?? []);
+    if (unsaid && !shown.has(unsaid)) {
+      shown.add(unsaid);
+      throw new Error(`没有保存：用户没有说过“${unsaid}”。${CHECK_OR_REPEAT}`);
+    }
     const { enabled, entries } = await memory.write(content, memoryTopicSchema.parse(input.topic), evidence, id);
     const entry = entries.find((each) => (id === undefined ? each.content === content.trim() : each.id === id));
     return { saved: true, enabled, entry: entry && briefly(entry) };
