@@ -9,9 +9,12 @@ const PARTS = /\\.|\[(?:\\.|[^\]\\])*\]|\{\d+,?\d*\}|\(\?[^()]*?[:=!>)]|./gsu;
 
 /** Undefined if there is nothing else to search for. `isText` says that the pattern was taken as a text. */
 export function meantPattern(pattern: string, isText = false): string | undefined {
-  const texts = pattern.split(/\\?\|/).filter(Boolean);
+  const parts = pattern.split(/\\?\|/);
+  // In "a || b" and "| 合计 |", a bar is a sign of the text.
+  const isChoice = parts.every((part) => part && part === part.trim());
+  const texts = isChoice ? parts : [pattern];
   const asText = texts.every(isPlain) ? texts.map(widenText).join("|") : "";
-  const newer = pattern.includes("\\|") ? pattern.replace(/\\([|()+?{}])/g, "$1") : pattern;
+  const newer = isChoice && pattern.includes("\\|") ? pattern.replace(/\\([|()+?{}])/g, "$1") : pattern;
   const asPattern = isText ? "" : newer.replace(PARTS, widen);
   const isNew = (one: string) => (one !== pattern || (isText && texts.length > 1)) && !fitsAll(one);
   return [...new Set([asText, asPattern])].filter(isNew).join("|") || undefined;
@@ -19,11 +22,12 @@ export function meantPattern(pattern: string, isText = false): string | undefine
 
 /** No text says "\d", and a bracket that isn't closed belongs to a pattern. */
 const isPlain = (text: string): boolean =>
-  !/\\\w/.test(text) && text.split("(").length === text.split(")").length && !text.includes("(?");
+  !/\\\w|\(\?/.test(text) &&
+  ["()", "[]"].every(([open, close]) => text.split(open!).length === text.split(close!).length);
 
 function widenText(text: string): string {
   const plain = text.replace(/\\(.)/g, "$1");
-  if (NUMBER.test(plain)) return Array.from(plain.replace(/\D/g, ""), takeDigit).join("[ ,，\\-－]?");
+  if (NUMBER.test(plain)) return plain.replace(/\D/g, "").replace(/\d/g, takeDigit);
   return Array.from(plain, takeAsSign).join(NAME.test(plain) ? "[ \u3000]*" : "");
 }
 
@@ -32,7 +36,12 @@ const NUMBER = /^\d(?:[ ,-]?\d){4,}$/;
 /** Short names are often spaced out: 王　敏. */
 const NAME = /^\p{Script=Han}{2,3}$/u;
 
-const takeDigit = (digit: string): string => `[${digit}${String.fromCharCode(digit.charCodeAt(0) + 0xfee0)}]`;
+/** Commas part only thousands, so that 10000 isn't found in the row "1,0,0,0,0". */
+function takeDigit(digit: string, at: number, { length }: string): string {
+  const rest = length - at - 1;
+  const parting = rest % 3 === 0 ? "[ ,，\\-－]?" : "[ \\-－]?";
+  return `[${digit}${String.fromCharCode(digit.charCodeAt(0) + 0xfee0)}]${rest > 0 ? parting : ""}`;
+}
 
 const alike = (sign: string): string | undefined => {
   const signs = ALIKE.find((group) => group.includes(sign));
@@ -47,10 +56,10 @@ function widen(part: string): string {
   return (/^\\.$/.test(part) && alike(part[1]!)) || part;
 }
 
-/** Whether each line would fit, as with "a|". Also true for a pattern that can't be read. */
+/** Whether nearly each line would fit, as with "\w+|a". Also true for a pattern that can't be read. */
 function fitsAll(pattern: string): boolean {
   try {
-    return new RegExp(pattern, "u").test("");
+    return new RegExp(pattern, "u").test(" a1");
   } catch {
     return true;
   }

@@ -126,6 +126,10 @@ test("a search that finds nothing looks for what was meant, and says so", async 
   await writeFile(join(folder, "电话.md"), "王　敏\n138-1234-5678\n共 ４２，０００ 元");
   const found = await Promise.all(["王敏", "13812345678", "42000"].map((one) => search("grep", one)));
   expect(found.map((text) => text.slice(0, 8))).toEqual(["电话.md:1:", "电话.md:2:", "电话.md:3:"]);
+  await writeFile(join(folder, "a.csv"), "1,0,0,0,0\nstring | number\n[T]");
+  const tooWide = ["10000", "string \\| null", "\\w+\\|null", "[T|t]odo"];
+  const others = await Promise.all(tooWide.map((one) => search("grep", one, { glob: "*.csv" })));
+  expect(new Set(others)).toEqual(new Set(["No matches found"]));
   expect(await search("find", "合同(终稿)")).toBe(`${file}\n\n${FOUND_ALIKE}`);
   expect(await search("find", "*.jpg,*.png")).toBe(`b.jpg\nc.png\n\n${FOUND_ALIKE}`);
   expect(await search("find", "*.txt")).toBe(file);
