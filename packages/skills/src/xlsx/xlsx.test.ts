@@ -250,6 +250,25 @@ test("an amount that was written in quotes is reported, because sums don't inclu
   expect(await readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
 
+test("a number that lacks its percent sign is reported in a cell for percentages", () => {
+  const rows = [
+    ["项目", "税率", "数量"],
+    ["咨询", "6%", 2],
+    ["设备", "13%", 5],
+  ];
+  const { lines } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "税", rows },
+    { op: "set", sheet: "税", cell: "B2", value: 9 },
+    { op: "insertRows", sheet: "税", before: 4, rows: [["运输", 0.09, 40]] },
+    { op: "set", sheet: "税", cell: "B3", value: "9%" },
+  );
+  expect(lines[1]).toBe(
+    '写入 税!B2。注意：B2 的格式是百分比，9 会显示成 900%；要 9% 就写 "9%"，不是百分比就用 format 改格式',
+  );
+  expect(lines.slice(2).join()).not.toContain("注意");
+});
+
 test("amounts and days as people say them are reported where others are numbers and dates", () => {
   const { lines } = change(
     blankWorkbook(),

@@ -7,7 +7,7 @@ import { insertRows, nameSome, tellMissed } from "../insert-rows.ts";
 import { type Followers, isEmptyRow } from "../new-records.ts";
 import { operation, scalar, text } from "./operation.ts";
 import { insertRecords } from "./records.ts";
-import { tellRepeated, tellTextNumbers } from "./writing.ts";
+import { tellRepeated, tellShares, tellTextNumbers } from "./writing.ts";
 
 export const rowOperations = [
   operation("insertRows", {
@@ -49,6 +49,7 @@ export const rowOperations = [
           ? `。注意：第 ${before - 1} 行是空行，新行没有接着上面的数据；要接着，before 写 ${before - 1}`
           : "",
         tellTextNumbers(workbook, sheet, area, rows),
+        tellShares(workbook, sheet, area, rows),
         tellRepeated(workbook, sheet, area, rows),
       ];
       return inserted + notes.join("");

@@ -22,7 +22,7 @@ import { areasNamed, sumsUp } from "../record-formulas.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
 import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { joinRecords } from "./records.ts";
-import { areaFrom, putAll, tellTextNumbers } from "./writing.ts";
+import { areaFrom, putAll, tellShares, tellTextNumbers } from "./writing.ts";
 
 export const valueOperations = [
   operation("set", {
@@ -65,6 +65,7 @@ export const valueOperations = [
         line,
         moved,
         tellTextNumbers(workbook, sheet, area, rows),
+        tellShares(workbook, sheet, area, rows),
         fixed,
       ];
       return `写入 ${name}!${areaName(area)}${notes.join("")}`;

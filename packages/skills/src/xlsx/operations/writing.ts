@@ -192,6 +192,32 @@ export function tellTextNumbers(
     .join("");
 }
 
+/** From here on, a share is rather a number that lacks its "%", such as a tax rate. */
+const UNLIKELY_SHARE = 3;
+
+/** Warns of 13 in a cell for percentages, which Excel shows as 1300%. */
+export function tellShares(
+  workbook: Workbook,
+  sheet: Sheet,
+  { top, left }: Area,
+  rows: readonly (readonly Scalar[])[],
+): string {
+  const found = rows.flatMap((row, index) =>
+    row.flatMap((given, at) => {
+      const style = sheet.cell(top + index, left + at)?.style;
+      const isFound = typeof given === "number" && Math.abs(given) >= UNLIKELY_SHARE;
+      return isFound && workbook.styles.numberFormat(style).includes("%")
+        ? { row: top + index, column: left + at, given }
+        : [];
+    }),
+  );
+  const [first] = found;
+  if (!first) return "";
+  const name = cellName(first.row, first.column);
+  const more = found.length > 1 ? `（等 ${found.length} 格）` : "";
+  return `。注意：${name}${more} 的格式是百分比，${first.given} 会显示成 ${Number((first.given * 100).toPrecision(15))}%；要 ${first.given}% 就写 "${first.given}%"，不是百分比就用 format 改格式`;
+}
+
 /**
  * Agents copy the column names, or a new total, into rows that are inserted into a table which has both. On wage slips the
  * names stand above each person, and a new table may begin below the last one.
