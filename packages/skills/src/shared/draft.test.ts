@@ -54,8 +54,10 @@ test("the lines of a signature or of details end where they do in the draft, and
     "Anna Miller\nYuanshan Co., Ltd.",
     "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，3 栋 1201",
   ];
-  const draft = `${kept.join("\n\n").replace("林", "**林**")}\n\n收入增长\n明显，达到\n3 倍`;
-  expect(read(draft)).toEqual([...kept, "收入增长明显，达到 3 倍"].map((text) => `paragraph: ${text}`));
+  const draft = `${kept.join("\n\n").replace("林", "**林**")}\n\n收入增长\n明显，达到\n3 倍\n\nWe grew, and\nwon\n\n精度\n功耗\n---`;
+  const paragraphs = [...kept, "收入增长明显，达到 3 倍", "We grew, and won"].map((text) => `paragraph: ${text}`);
+  // Right below a text, the end of a slide makes it a heading.
+  expect(read(draft)).toEqual([...paragraphs, "heading: 精度\n功耗"]);
 });
 
 test("a draft that is a block of code as a whole is opened, and other code stays code", () => {

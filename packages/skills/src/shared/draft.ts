@@ -145,7 +145,7 @@ const text = (value: string): Text => ({ type: "text", value });
 const SHORTEST_WRAP = 40;
 
 /** What sentences have, which may go on in the next line. */
-const SENTENCE = /[，。；]/;
+const SENTENCE = /[，。；]|[a-z][,;.] [a-z]/;
 
 /** The beginning of a line that gives one detail, as in "税号：9132…". */
 const DETAIL = /^[^，。；：:]{1,16}[：:]./;
@@ -153,7 +153,7 @@ const DETAIL = /^[^，。；：:]{1,16}[：:]./;
 /** The lines of a signature, an address or details end where they do in the draft. Joined, they would make no sense. */
 function keepShortLines(node: Nodes): void {
   if (!("children" in node)) return;
-  if (node.type !== "paragraph") {
+  if (node.type !== "paragraph" && node.type !== "heading") {
     for (const child of node.children) keepShortLines(child);
     return;
   }
