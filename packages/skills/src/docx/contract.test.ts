@@ -223,13 +223,13 @@ test("numbers that Word writes by itself aren't written again, before or after t
     { op: "delete", block: 1 },
     { op: "text", block: 2, with: "第二条 价格" },
     { op: "text", block: 3, with: "第二条所述价款" },
-    { op: "insert", after: 3, text: "第四条 保密", like: 3 },
+    { op: "insert", after: 3, text: ["第四条 保密", "2.0 版上线"], like: 3 },
     { op: "replace", find: "期限", with: "2.1 交货期" },
   ]);
   expect(lines.join("\n")).toContain("新文字开头的 “第二条”、“第四条” 已去掉");
-  expect(lines.filter((line) => line.includes("注意"))).toEqual([expect.stringContaining("“3.1 2.1 交货期”")]);
+  expect(lines.filter((line) => line.includes("注意"))).toEqual([expect.stringContaining("“4.1 2.1 交货期”")]);
   expect(readDocument(openDocument(document.file.save()), "a.docx")).toContain(
-    "[1] 第一条 价格\n[2] 第二条 第二条所述价款\n[3] 第三条 保密\n[4] 3.1 2.1 交货期",
+    "[1] 第一条 价格\n[2] 第二条 第二条所述价款\n[3] 第三条 保密\n[4] 第四条 2.0 版上线\n[5] 4.1 2.1 交货期",
   );
 });
 

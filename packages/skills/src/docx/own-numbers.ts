@@ -32,7 +32,9 @@ const CLAUSE_NUMBER =
 function doubledStart(text: string, number: string): string[] {
   const [own = ""] = CLAUSE_NUMBER.exec(text) ?? [];
   const rest = text.slice(own.length);
-  if (!own || !number || number === "-" || MEASURE.test(rest)) return [];
+  // "2.0 版" and "5.1 假期" are clauses only among such clauses.
+  const isText = /^\d+\.\d/.test(own) && !/\d\.\d/.test(number);
+  if (!own || !number || number === "-" || isText || MEASURE.test(rest)) return [];
   return [`${number} ${own}${rest.slice(0, 6)}${rest.length > 6 ? "…" : ""}`];
 }
 
