@@ -240,8 +240,10 @@ test("a row that is added below a table's total is told", async () => {
   const lines = changeDocument(document, [
     { ...add, block },
     { ...add, block, after: 2 },
+    { ...add, block, cells: ["备注", "含安装"] },
+    { ...add, block, cells: ["应付", "1"] },
   ]);
-  expect(lines.map((line) => line.includes('写 "after": 2 重做'))).toEqual([true, false]);
+  expect(lines.map((line) => line.includes('写 "after": 2 重做'))).toEqual([true, false, false, false]);
 });
 
 test.each([
