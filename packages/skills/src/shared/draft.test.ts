@@ -56,8 +56,27 @@ test("the lines of a signature or of details end where they do in the draft, and
   ];
   const draft = `${kept.join("\n\n").replace("林", "**林**")}\n\n收入增长\n明显，达到\n3 倍\n\nWe grew, and\nwon\n\n精度\n功耗\n---`;
   const paragraphs = [...kept, "收入增长明显，达到 3 倍", "We grew, and won"].map((text) => `paragraph: ${text}`);
-  // Right below a text, the end of a slide makes it a heading.
-  expect(read(draft)).toEqual([...paragraphs, "heading: 精度\n功耗"]);
+  expect(read(draft)).toEqual([...paragraphs, "paragraph: 精度\n功耗", "thematicBreak: "]);
+});
+
+test.each([
+  [
+    "a heading without its blank",
+    "##一、议定事项\n1、展位，1.8万元\n2、交货，缺3套",
+    ["heading: 一、议定事项", "paragraph: 1、展位，1.8万元\n2、交货，缺3套"],
+  ],
+  [
+    "a line below the names of a table that lacks a column",
+    "| 事项 | 负责人 | 截止 |\n|---|---|\n| 展位 | 王磊 | 1月10日 |",
+    ["table: 事项|负责人|截止|展位|王磊|1月10日"],
+  ],
+  [
+    "a line right below a text",
+    "合计 18,000 元\n---\n附注",
+    ["paragraph: 合计 18,000 元", "thematicBreak: ", "paragraph: 附注"],
+  ],
+])("%s is taken for what it was meant to be", (_, draft, blocks) => {
+  expect(read(draft)).toEqual(blocks);
 });
 
 test("a draft that is a block of code as a whole is opened, and other code stays code", () => {

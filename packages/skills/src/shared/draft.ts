@@ -38,12 +38,18 @@ export const DOCUMENT_SETTINGS = [
 /** "2026. 3. 9" is a date, and no list that begins with its 2026th point. */
 const DATE = /^([ \t>*+-]*\d{4})(?=\. +\d{1,2}\. *\d)/gm;
 
+/** "##一、概述", which lacks its blank. */
+const HEADING = /^#{2,6}(?=[\p{Script=Han}（【“])/gmu;
+
+/** The names of a table's columns, and the line below them. */
+const TABLE_HEAD = /^([ \t]*\|.*\|)([ \t]*\r?\n)[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*$/gm;
+
 const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** `known` are the settings that the document has; any other is a mistake. */
 export function parseDraft(text: string, known: readonly string[]): Draft {
-  const source = unwrap(dropForbidden(text.replace(/^\uFEFF/, "")));
-  const block = SETTINGS.exec(source);
+  const given = unwrap(dropForbidden(text.replace(/^\uFEFF/, "")));
+  const block = SETTINGS.exec(given);
   const settings: Draft["settings"] = {};
   for (const line of block?.[1]?.split(/\r?\n/) ?? []) {
     if (!line.trim()) continue;
@@ -55,8 +61,10 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     }
     settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
   }
-  const body = source.slice(block?.[0].length ?? 0);
-  const content = parseWithHtml(body.replace(DATE, `$1${GUARD}`), parseMarkdown);
+  const body = given.slice(block?.[0].length ?? 0);
+  const source = body.replace(DATE, `$1${GUARD}`).replace(HEADING, "$& ").replace(TABLE_HEAD, fitLine);
+  const content = parseWithHtml(source, parseMarkdown);
+  content.children = content.children.flatMap(partFromLine);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   keepShortLines(content);
@@ -93,6 +101,20 @@ function unwrap(source: string): string {
     else if (mark && language && !inner) inner = mark;
   }
   return source;
+}
+
+/** With a part too many or too few in that line, there is no table. */
+function fitLine(whole: string, names: string, end: string): string {
+  const count = (row: string) => row.match(/(?<!\\)\|/g)!.length - 1;
+  const isRight = count(names) === count(whole.slice(names.length));
+  return isRight ? whole : `${names}${end}|${" --- |".repeat(count(names))}`;
+}
+
+/** Right below a text, "---" would make it a heading. It parts slides, and is nothing in other documents. */
+function partFromLine(node: RootContent): RootContent[] {
+  const lines = node.position ? node.position.end.line - node.position.start.line : 0;
+  if (node.type !== "heading" || node.depth !== 2 || lines === 0) return [node];
+  return [{ type: "paragraph", children: node.children }, { type: "thematicBreak" }];
 }
 
 /** Whether a setting such as "landscape: 是" says yes. */
@@ -150,17 +172,21 @@ const SENTENCE = /[，。；]|[a-z][,;.] [a-z]/;
 /** The beginning of a line that gives one detail, as in "税号：9132…". */
 const DETAIL = /^[^，。；：:]{1,16}[：:]./;
 
+/** The beginning of a point that is numbered by hand, as in "1、", "（2）" and "三、". */
+const POINT = /^(?:[\d一二三四五六七八九十]+、|[（(][\d一二三四五六七八九十]+[）)]|[①-⑳])/;
+
 /** The lines of a signature, an address or details end where they do in the draft. Joined, they would make no sense. */
 function keepShortLines(node: Nodes): void {
   if (!("children" in node)) return;
-  if (node.type !== "paragraph" && node.type !== "heading") {
+  if (node.type !== "paragraph") {
     for (const child of node.children) keepShortLines(child);
     return;
   }
   const whole = plainText(node);
   const lines = whole.split("\n");
   const areShort = !SENTENCE.test(whole) && lines.slice(0, -1).every((line) => textWidth(line) <= SHORTEST_WRAP);
-  const isMeant = areShort || lines.every((line) => DETAIL.test(line));
+  const arePoints = lines.slice(1).every((line) => POINT.test(line));
+  const isMeant = areShort || arePoints || lines.every((line) => DETAIL.test(line));
   if (isMeant && !node.children.some(({ type }) => type === "image")) endLines(node);
 }
 
