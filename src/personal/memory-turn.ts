@@ -142,7 +142,7 @@ const NOT_ASKED =
   "只能保存用户本人说过的话（照他的原话写），或在他明确要求记住、更新或忘记时修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
 const WITH_NAME =
   "请照原话再写，一次一句；其中的“他”“这家”或“我”如果是别人，换成用户在这个工作里说过的名称。他没说过的，先问他要不要这样记住。";
-const NAME_OR_REPEAT = "换成他的名称再写；没有名称可换，就照原样再调用一次 memory_write。";
+const NAME_OR_REPEAT = "写上名称再保存；没有名称可写，就照原样再调用一次 memory_write。";
 const CHECK_OR_REPEAT = "与他的原话核对后再写；确实没有写错，就照原样再调用一次。";
 /** A telephone number, an account and the like. Models mistake a digit. */
 const LONG_NUMBER = /\d{5,}/g;
