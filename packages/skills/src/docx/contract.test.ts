@@ -200,6 +200,12 @@ test("clauses may have numbers in digits below a heading with a Chinese number",
   expect(readDocument(openDocument(bytes), "a.docx")).toContain("[2] 第二条 价款\n[3] 2.1 总价");
 });
 
+test("the cells of a new table between clauses have no numbers", async () => {
+  const bytes = await contract(clause(0, run("价款")) + clause(0, run("付款")), CLAUSES);
+  const { text } = change(bytes, { op: "insert", after: 1, text: "| 名称 | 金额 |\n| - | - |\n| 服务器 | 12 |" });
+  expect(text).toContain("1 | 名称 | 金额 |\n  2 | 服务器 | 12 |\n[3] 第二条 付款");
+});
+
 test("references get the new numbers of their clauses, and those to a deleted clause are reported", async () => {
   const mark = '<w:bookmarkStart w:id="1" w:name="_Ref1"/><w:bookmarkEnd w:id="1"/>';
   const simple = `<w:fldSimple w:instr=" REF _Ref1 \\r ">${run("第二条")}</w:fldSimple>`;

@@ -40,7 +40,7 @@ import { position, textOrList } from "../shared/operations.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
 import { deleteComment } from "./comments.ts";
-import { formatParagraph } from "./format.ts";
+import { dropNumber, formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
 import { cutTables, findModel, plainTable, tableLike } from "./new-table.ts";
 import { createWords, type Words } from "./new-words.ts";
@@ -138,6 +138,8 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   function newTable(texts: string[][], text: Element, like: Element | undefined): Element {
     const width = Math.floor(textArea(body).width / 635);
     const table = like ? tableLike(like, texts, width, words) : plainTable(text, texts, width, words);
+    // The cells are no clauses.
+    if (!like && isNumbered(text)) descendants(table, "w:p").forEach(dropNumber);
     newTables.push(table);
     return table;
   }

@@ -10,6 +10,7 @@ import {
   insert,
   isElement,
   type Name,
+  remove,
   setAttribute,
 } from "@velmora/documents/xml.ts";
 import type { Look } from "./look.ts";
@@ -17,6 +18,7 @@ import type { Look } from "./look.ts";
 /** The order of these elements that Word requires. All others come before them. */
 const PARAGRAPH_ORDER =
   "spacing ind contextualSpacing mirrorIndents suppressOverlap jc textDirection textAlignment textboxTightWrap outlineLvl divId cnfStyle rPr sectPr pPrChange";
+const BEFORE_NUMBER = ["pStyle", "keepNext", "keepLines", "pageBreakBefore", "framePr", "widowControl"];
 const RUN_ORDER =
   "rFonts b bCs i iCs caps smallCaps strike dstrike outline shadow emboss imprint noProof snapToGrid vanish webHidden color spacing w kern position sz szCs highlight u effect bdr shd fitText vertAlign rtl cs em lang eastAsianLayout specVanish oMath rPrChange";
 
@@ -52,6 +54,17 @@ export function formatParagraph(paragraph: Element, look: Look): void {
   }
   // The paragraph mark, whose formatting is used for text that people add at the end.
   formatRun(part(place, "w:rPr", PARAGRAPH_ORDER), look);
+}
+
+/** Takes away the number that Word writes, with its indent. Also that of the paragraph's style. */
+export function dropNumber(paragraph: Element): void {
+  const place = child(paragraph, "w:pPr") ?? insert(paragraph, create(paragraph, "w:pPr"), paragraph.firstChild);
+  for (const old of childElements(place, "w:numPr")) remove(old);
+  const next = childElements(place).find(({ localName }) => !BEFORE_NUMBER.includes(localName!));
+  insert(place, create(paragraph, "w:numPr", {}, create(paragraph, "w:numId", { "w:val": 0 })), next);
+  const indentation = part(place, "w:ind", PARAGRAPH_ORDER);
+  for (const name of ["start", "startChars", "leftChars"]) drop(indentation, name);
+  setAttribute(indentation, "w:left", 0);
 }
 
 function formatRun(place: Element, { font, latin = font, size, bold, italic, color }: Look): void {
