@@ -171,14 +171,14 @@ export function tellTextNumbers(
     );
   const amounts = find((given, column, row) => {
     if (!readAmount(given, "") && !isMoney(given)) return false;
-    const { first, sums, numbers, others } = kindsIn(column);
+    const { first, sums, numbers, texts, amounts } = kindsIn(column);
     if (readNumber(given) !== undefined) return sums + numbers > 0;
     // A column may be called "1万以下", one of texts hold "10W", and a list of facts "3小时" below a number.
-    return row > first && (sums > 0 || numbers > others);
+    return row > first && (sums > 0 || numbers > Math.max(0, texts - amounts));
   });
   const days = find((given, column, row) => {
-    const { first, dates, others, days } = kindsIn(column);
-    return DAY.test(given) && row > first && dates > Math.max(0, others - days);
+    const { first, dates, texts, days } = kindsIn(column);
+    return DAY.test(given) && row > first && dates > Math.max(0, texts - days);
   });
   const name = (found: readonly string[]) =>
     `${found.slice(0, 5).join("、")}${found.length > 5 ? ` 等 ${found.length} 格` : ""}`;
@@ -248,7 +248,7 @@ const isMoney = (text: string) => ROUND_AMOUNT.test(text) || /^(元|块|)$/.test
 
 /** What the cells of a column hold, without its name, which is in the row `first`. */
 function countKinds(workbook: Workbook, sheet: Sheet, column: number) {
-  const kinds = { first: Number.POSITIVE_INFINITY, sums: 0, numbers: 0, dates: 0, others: -1, days: 0 };
+  const kinds = { first: Number.POSITIVE_INFINITY, sums: 0, numbers: 0, dates: 0, texts: -1, amounts: 0, days: 0 };
   for (const [row, { cells }] of sheet.rows) {
     const cell = cells.get(column);
     const value = workbook.value(cell);
@@ -259,8 +259,11 @@ function countKinds(workbook: Workbook, sheet: Sheet, column: number) {
     // Among nothing but texts, "101" may be a room, but "2,350.00" is an amount.
     if (typeof value === "string" && /\d,\d{3}/.test(value) && readNumber(value) !== undefined) kinds.numbers++;
     if (typeof value === "number") kinds[workbook.isDate(cell) ? "dates" : "numbers"]++;
-    else if (value !== undefined && !isMoney(String(value)) && !isBelowData([String(value)])) kinds.others++;
-    if (typeof value === "string" && DAY.test(value.normalize("NFKC"))) kinds.days++;
+    if (typeof value !== "string" || isBelowData([value])) continue;
+    const plain = value.normalize("NFKC");
+    kinds.texts++;
+    if (isMoney(plain)) kinds.amounts++;
+    else if (DAY.test(plain)) kinds.days++;
   }
   return kinds;
 }
