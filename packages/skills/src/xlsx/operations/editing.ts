@@ -13,6 +13,7 @@ import { keepColumnFormulas } from "../own-columns.ts";
 import { PivotData } from "../pivots.ts";
 import { Recalculation } from "../recalculation.ts";
 import { addGroups } from "../report-groups.ts";
+import { findLeftOut } from "../short-total.ts";
 
 export class Editing {
   readonly workbook: Workbook;
@@ -98,11 +99,16 @@ export class Editing {
   /** Reports the first results of new formulas, so that the agent can see whether they make sense, and their errors. */
   #reportWritten(): string[] {
     const places = new Map<Cell, string>();
-    for (const { name, rows } of this.#formulas.size > 0 ? this.workbook.sheets : [])
-      for (const [row, { cells }] of rows)
-        for (const [column, cell] of cells)
-          if (cell.formula !== undefined && this.#formulas.has(cell))
-            places.set(cell, `${name}!${cellName(row, column)}`);
+    const short: string[] = [];
+    for (const sheet of this.#formulas.size > 0 ? this.workbook.sheets : [])
+      for (const [row, { cells }] of sheet.rows)
+        for (const [column, cell] of cells) {
+          if (cell.formula === undefined || !this.#formulas.has(cell)) continue;
+          const place = `${sheet.name}!${cellName(row, column)}`;
+          places.set(cell, place);
+          const leftOut = findLeftOut(this.workbook, sheet, row, column);
+          if (leftOut) short.push(`${place}（不含 ${leftOut}）`);
+        }
     if (places.size === 0) return [];
     const results = [...this.#formulas].filter((cell) => places.has(cell));
     const errors = results.filter((cell) => this.workbook.value(cell) instanceof CellError);
@@ -110,6 +116,7 @@ export class Editing {
       cells.map((cell) => `${places.get(cell)}=${this.workbook.text(cell) || "（空）"}`).join("，");
     return [
       `公式 ${results.length} 个，已计算：${show(results.slice(0, 12))}${results.length > 12 ? " ……" : ""}`,
+      ...(short.length > 0 ? [`注意：这些合计没有加到最后一行：${short.slice(0, 12).join("、")}。漏了就改`] : []),
       ...(errors.length > 0 ? [`其中 ${errors.length} 个出错，要修正：${show(errors.slice(0, 20))}`] : []),
     ];
   }

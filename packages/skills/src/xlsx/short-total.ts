@@ -1,0 +1,25 @@
+// Agents write a total that ends a row too early, such as =SUM(D2:D3) with records down to D4. Its result looks right.
+import { cellName, columnNumber } from "@velmora/documents/workbook/addresses.ts";
+import { shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { rowTexts } from "./new-records.ts";
+import { isBelowData, isTotal } from "./table.ts";
+
+const SUM = /^SUM\(([A-Z]+)(\d+):([A-Z]+)(\d+)\)$/i;
+
+/** Returns the first cell that the total in this cell leaves out, if all down to it are like the last one that it includes. */
+export function findLeftOut(workbook: Workbook, sheet: Sheet, row: number, column: number): string | undefined {
+  const [, from = "", , to = "", end] = SUM.exec(sheet.cell(row, column)?.formula?.replaceAll("$", "") ?? "") ?? [];
+  const last = Number(end);
+  const isOwn = [from, to].every((name) => name && columnNumber(name) === column);
+  if (!isOwn || last >= row - 1 || !isTotal(rowTexts(workbook, sheet, row))) return undefined;
+  const formula = sheet.cell(last, column)?.formula;
+  for (let next = last + 1; next < row; next++) {
+    const cell = sheet.cell(next, column);
+    const isLike = cell?.formula === (formula && shiftFormula(formula, next - last, 0));
+    const isRecord = typeof workbook.value(cell) === "number" && !isBelowData(rowTexts(workbook, sheet, next));
+    if (!isLike || !isRecord) return undefined;
+  }
+  return cellName(last + 1, column);
+}
