@@ -377,6 +377,19 @@ describe.concurrent("faulty pages", () => {
     await expect.poll(() => run(id, "clicks").catch(String)).toBe(1);
   });
 
+  test("a text after which the page is busy for long is called done, and why nothing is known of it", async ({
+    expect,
+  }) => {
+    const id = await visit("", "filled");
+    await run(
+      id,
+      `busy = () => { for (const end = Date.now() + 9000; Date.now() < end; ); };
+      void (document.body.innerHTML = "<input aria-label=客户 oninput='setTimeout(busy)'>")`,
+    );
+    const { activity } = await browser.fill(id, await refOf(id, "客户"), "华星");
+    expect(activity?.summary).toContain("这一步已经完成，但网页还没有回应");
+  });
+
   test("a search uses the second engine if the first doesn't respond", async ({ expect }) => {
     const id = await visit("/");
     const state = await browser.navigate(id, "天气 预报");

@@ -108,10 +108,11 @@ async function tellLoss(action: Action, target: BrowserElementRef, text: string)
     const isCut = this.type === "number" ? ${MULTIPLIED.test(text)} || !this.value : isTooLong;
     return isCut ? this.value : undefined;
   }`;
-  // The page may have moved on with the text.
-  const reply = await action.callOn(target, question).catch(() => undefined);
-  const value = reply?.result?.value;
-  if (typeof value !== "string" || countSigns(value) >= countSigns(text)) return "";
+  let value: unknown;
+  const unseen = await unlessBusy(async () => {
+    value = (await action.callOn(target, question)).result?.value;
+  }).catch(() => ""); // The page may have moved on with the text.
+  if (typeof value !== "string" || countSigns(value) >= countSigns(text)) return unseen;
   return `。注意：字段只收下了 ${[...value].length} 个字符，其余的丢了。请按它接受的写法重填，如只写数字`;
 }
 
