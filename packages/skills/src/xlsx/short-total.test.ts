@@ -33,6 +33,15 @@ test.each([
     undefined,
   ],
   [
+    "a fee, as it says",
+    [
+      ["甲", 2],
+      ["税费", 5],
+      ["合计（未税）", "=SUM(B2:B2)"],
+    ],
+    undefined,
+  ],
+  [
     "other quarters",
     [
       ["一月", 2],
