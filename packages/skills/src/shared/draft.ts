@@ -169,8 +169,8 @@ const SHORTEST_WRAP = 40;
 /** What sentences have, which may go on in the next line. */
 const SENTENCE = /[，。；]|[a-z][,;.] [a-z]/;
 
-/** The beginning of a line that gives one detail, as in "税号：9132…". */
-const DETAIL = /^[^，。；：:]{1,16}[：:]./;
+/** The beginning of a line that gives one detail, as in "税号：9132…", or one clause, as in "第二条 租期" and "2.1 甲方…". */
+const DETAIL = /^(?:[^，。；：:]{1,16}[：:].|第.{1,4}条[ \u3000]|\d+(?:\.\d+)+[ \u3000])/;
 
 /** The beginning of a point that is numbered by hand, as in "1、", "（2）" and "三、". */
 const POINT = /^(?:[\d一二三四五六七八九十]+、|[（(][\d一二三四五六七八九十]+[）)]|[①-⑳])/;
