@@ -476,23 +476,12 @@ test("small print below a name belongs to it if the amounts of its row follow, a
   expect(layOutPage(row(0, "云图科技", "发票"))).toBe("云图科技\n含安装\n发票");
 });
 
-test.each([
-  ["below", 12],
-  ["above", -12],
-])("in a CV, the line %s a company isn't a part of its name", (_, drop) => {
+test("in a CV, the line below a company isn't a part of its name", () => {
   const names = ["云图科技", "星河软件", "小鹿网络"];
-  const jobs = names.map((name, at) => {
-    const lines = [
-      [piece(name, 0, at * 40), piece("2019.07 - 2022", 250, at * 40)],
-      [piece("工程师", 0, at * 40 + drop)],
-    ];
-    return drop < 0 ? lines.reverse().flat() : lines.flat();
-  });
-  const text = names.map((name) => {
-    const lines = [`${name}\t2019.07 - 2022`, "工程师"];
-    return (drop < 0 ? lines.reverse() : lines).join("\n");
-  });
-  expect(layOutPage(jobs.flat())).toBe(text.join("\n"));
+  const jobs = names.flatMap((name, at) => [
+    ...[piece(name, 0, at * 40), piece("2019.07 - 2022", 250, at * 40), piece("工程师", 0, at * 40 + 12)],
+  ]);
+  expect(layOutPage(jobs)).toBe(names.map((name) => `${name}\t2019.07 - 2022\n工程师`).join("\n"));
 });
 
 test("in a CV, the points of a job aren't a part of the next company's name directly below them", () => {
@@ -503,13 +492,21 @@ test("in a CV, the points of a job aren't a part of the next company's name dire
   expect(layOutPage(page)).toBe("负责订单平台\n带领六人团队\n云图科技工程师\t2019.07 - 2022");
 });
 
-test("a task of two lines stays whole, if the day beside its last line isn't a job's time", () => {
-  const days = ["2026-12-20", "2026年12月20日", "20 March 2026"];
+test("a task of two lines stays whole, also where its date stands beside the last one", () => {
+  const days = ["2026-12-20", "2026年", "2025 - 2026"];
   const tasks = days.flatMap((day, at) => [
     ...[piece("核对全部订单的", 0, at * 30 + 20), piece("金额", 0, at * 30 + 32), piece(day, 250, at * 30 + 32)],
   ]);
   expect(layOutPage([piece("事项", 0, 0), piece("日期", 250, 0), ...tasks])).toBe(
     ["事项\t日期", ...days.map((day) => `核对全部订单的金额\t${day}`)].join("\n"),
+  );
+});
+
+test("words below an article that were written after its amount belong to it, also if the row above has some", () => {
+  const row = (y: number, ...texts: string[]) => texts.map((text, column) => piece(text, column * 100, y));
+  const goods = [...row(30, "水管", "16"), piece("整箱", 0, 42), ...row(60, "龙头", "70"), piece("黑色", 0, 72)];
+  expect(layOutPage([...row(12, "品名", "金额"), ...goods, ...row(90, "阀门", "9")])).toBe(
+    "品名\t金额\n水管整箱\t16\n龙头黑色\t70\n阀门\t9",
   );
 });
 

@@ -1,10 +1,7 @@
 // Finds long names in the rows of a PDF's table, of which only one line stands beside the figures.
 import { type Block, isNextLine } from "./blocks.ts";
 import { SAME_PLACE } from "./limits.ts";
-import { isAmount, isFigure, isMet, YEAR } from "./span.ts";
-
-/** Such as "2026-12-20" or "20 March 2026". Jobs have months or years only. */
-const DAY = /^\D*(\d+([-./])\d+\2\d+|\d+ ?年 ?\d+ ?月 ?\d+ ?日|\d\d?\.? \p{L}+ \d{4}|\d\d?, \d{4})\D*$/u;
+import { isAmount, isFigure, isMet } from "./span.ts";
 
 /** One line of a long name may stand beside the figures of its row, and the others above or below it. */
 export function joinNames(all: readonly Block[][]): Block[][] {
@@ -27,11 +24,11 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
   const [line] = rows[at + step]?.[0] ?? [];
   const [cell, another] = row.filter((block) => line && isMet(line, block[0]!));
   if (row.length === 1 || !line || !cell || another) return undefined;
-  // In a CV, a date stands beside the company, and the texts above and below that are no long name.
-  const others = row.filter((block) => block !== cell).flat();
-  const isDated = others.some(({ text }) => YEAR.test(text) && !DAY.test(text));
-  const hasAmount = others.some((other) => other.left > line.left && isAmount(other));
-  if (!hasAmount && (step > 0 || isDated)) return undefined;
+  // In a CV, a date stands beside the company, and the texts below that are no long name.
+  const hasAmount = row.some(
+    (block) => block !== cell && block.some((other) => other.left > line.left && isAmount(other)),
+  );
+  if (!hasAmount && step > 0) return undefined;
   const nameIn = (index: number) => rows[index]?.find((block) => isMet(line, block[0]!)) ?? rows[index]?.[0];
   const gapBelow = (index: number) =>
     (nameIn(index)?.at(-1)?.y ?? Number.POSITIVE_INFINITY) - (nameIn(index + 1)?.[0]?.y ?? Number.NEGATIVE_INFINITY);
@@ -56,7 +53,7 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
     Math.max(...(rows[upper + 1] ?? []).map(([first]) => first!.y));
   const first = Math.min(at, end);
   // A line may be drawn above the last row, and take space.
-  const isLast = hasAmount && rows[at + 1]?.length !== row.length;
+  const isLast = step < 0 && hasAmount && rows[at + 1]?.length !== row.length;
   const around = Math.min(
     gapOfRows(isLast ? first - 2 : first - 1),
     gapOfRows(first - 1),
