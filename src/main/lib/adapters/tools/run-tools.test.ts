@@ -282,6 +282,8 @@ test.each([
   ["a.md", "[...rest, ...other]\n", "done"],
   ["a.md", "一\n其余条款不变。\n", "done"],
   ["a.rtf", "{\\rtf1}", "done"],
+  ["a.dot", "digraph G {\n  a -> b\n}", "done"],
+  ["a.dot", "新", "请用 docx 技能"],
 ])("a write of %s with the text %j: %s", async (name, content, outcome) => {
   const before = "一\n二二二二二二二二二二二二二二二二二二二二\n";
   for (const existing of ["合同.docx", "a.md"]) await writeFile(join(folder, existing), before);
