@@ -20,6 +20,8 @@ const COMMENT = /^<!--(?:(?!-->)[\s\S])*-->$/;
 const WHOLE_PAGE = /^\s*(?:<\?xml[^>]*>\s*)?(?:<!--(?:(?!-->)[\s\S])*-->\s*)*<(?:!doctype\s+html|html)\b/i;
 /** Stands before what would begin a block, so that it counts as a part of a text. No draft contains this character. */
 export const GUARD = "\ufdd0";
+/** With the blank that was added to "##一、概述", which may be a comment in code. */
+const GUARDS = /(?<=^#+) \ufdd0|\ufdd0/gm;
 
 /** Stands for a tag that parts paragraphs. A heading of level `depth` may follow. */
 interface Cut {
@@ -28,7 +30,7 @@ interface Cut {
 }
 
 /** Without them, 10<sup>8</sup> would become 108. */
-const SMALL_DIGITS: Record<string, string> = { "<sup>": "⁰¹²³⁴⁵⁶⁷⁸⁹", "<sub>": "₀₁₂₃₄₅₆₇₈₉" };
+const SMALL_SIGNS: Record<string, string> = { "<sup>": "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻", "<sub>": "₀₁₂₃₄₅₆₇₈₉₊₋" };
 
 type HasEnd = (name: string) => boolean;
 
@@ -83,14 +85,16 @@ function openUp(html: string, beginsLine: boolean): string {
 const isComment = ({ value }: Html) => COMMENT.test(value.trim());
 
 function takeWords(node: Nodes, hasEnd: HasEnd): (Nodes | Cut)[] {
-  if ("value" in node) node.value = node.value.replaceAll(GUARD, "");
+  if ("value" in node) node.value = node.value.replace(GUARDS, "");
   if (node.type === "html" && !isComment(node)) return [readTag(node.value, hasEnd)].flat();
   if (!("children" in node)) return [node];
   const old = node.children as Nodes[];
   for (const [index, child] of old.entries()) {
-    const digits = child.type === "html" && SMALL_DIGITS[child.value.toLowerCase()];
+    const signs = child.type === "html" && SMALL_SIGNS[child.value.toLowerCase()];
     const next = old[index + 1];
-    if (digits && next?.type === "text") next.value = next.value.replace(/\d/g, (digit) => digits[Number(digit)]!);
+    // "[1]" names a source.
+    if (signs && next?.type === "text" && /^[\d+-]+$/.test(next.value))
+      next.value = next.value.replace(/./g, (sign) => signs["0123456789+-".indexOf(sign)]!);
   }
   const parts = old.flatMap((child) => takeWords(child, hasEnd));
   if (parts.length === old.length && parts.every((part, index) => part === old[index])) return [node];

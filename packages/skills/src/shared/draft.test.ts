@@ -29,10 +29,10 @@ test.each([
   ],
   [
     "comments and code",
-    "<!-- 分页 --> 甲 `<b>`\n\n```html\n<p>\n```",
-    ["html: <!-- 分页 -->", "paragraph: 甲 <b>", "code: <p>"],
+    "<!-- 分页 --> 甲 `<b>`\n\n```html\n<p>\n##备份\n```",
+    ["html: <!-- 分页 -->", "paragraph: 甲 <b>", "code: <p>\n##备份"],
   ],
-  ["small digits", "10<sup>8</sup> m<sup>2</sup> `<sup>2`", ["paragraph: 10⁸ m² <sup>2"]],
+  ["small digits", "10<sup>-8</sup> m<sup>2</sup> 据<sup>[1]</sup> `<sup>2`", ["paragraph: 10⁻⁸ m² 据[1] <sup>2"]],
   ["looks of a page", "<style>\np {}\n\nb {}\n</style>\n甲", ["paragraph: 甲"]],
 ])("of HTML, the words are kept: %s", (_, draft, blocks) => {
   expect(read(draft)).toEqual(blocks);

@@ -62,7 +62,7 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
   }
   const body = given.slice(block?.[0].length ?? 0);
-  const source = body.replace(DATE, `$1${GUARD}`).replace(HEADING, "$& ").replace(TABLE_HEAD, fitLine);
+  const source = body.replace(DATE, `$1${GUARD}`).replace(HEADING, `$& ${GUARD}`).replace(TABLE_HEAD, fitLine);
   const content = parseWithHtml(source, parseMarkdown);
   content.children = content.children.flatMap(partFromLine);
   readReferences(content);
