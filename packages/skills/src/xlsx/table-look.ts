@@ -23,8 +23,8 @@ const TOTAL: Look = { ...BODY, bold: true, fill: COLORS.soft };
 
 const NARROWEST = 9;
 const WIDEST = 48;
-/** The names of columns whose numbers identify something. They get no separators of thousands. */
-const NAMING = /日期|时间|编号|序号|单号|代码|邮编|电话|手机|号$|id$/i;
+/** The names of columns whose numbers identify something or are measured. They get no separators of thousands, and no "%". */
+const NAMING = /日期|时间|编号|序号|单号|代码|邮编|电话|手机|[汇功频倍]率|号$|id$/i;
 /** "单号个数" */
 const COUNTING = /(数|合计|平均|最大|最小)$/;
 const SHARE = /率|占比|比例|%|同比|环比|增幅|涨幅|增速/;

@@ -759,13 +759,13 @@ test("the export of a cash register becomes a table with correct totals, and unr
 
 test("years, amounts, shares and texts with several lines each get a fitting format", () => {
   const rows = [
-    ["年份", "年终奖", "同比增减", "备注"],
-    [2026, 12000, -0.125, "长".repeat(60)],
+    ["年份", "年终奖", "同比增减", "汇率", "备注"],
+    [2026, 12000, -0.125, 7.1234, "长".repeat(60)],
   ];
   const { workbook } = change(blankWorkbook(), { op: "addSheet", name: "表", rows });
   const sheet = workbook.sheet("表");
-  const formats = [1, 2, 3].map((column) => workbook.styles.numberFormat(sheet.cell(2, column)?.style));
-  expect(formats).toEqual(["General", "#,##0", "0.0%"]);
+  const formats = [1, 2, 3, 4].map((column) => workbook.styles.numberFormat(sheet.cell(2, column)?.style));
+  expect(formats).toEqual(["General", "#,##0", "0.0%", "General"]);
   expect(Number(sheet.rows.get(2)!.attributes.ht)).toBeGreaterThan(40);
 });
 
