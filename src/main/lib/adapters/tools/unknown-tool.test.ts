@@ -12,6 +12,8 @@ const DECLARED = [
   "WebFetch",
   "WebSearch",
   "BrowserObserve",
+  "BrowserFill",
+  "mcp__automation__create_automation",
   "mcp__books__create_book",
   "mcp__books__delete_book",
 ];
@@ -27,6 +29,8 @@ test.each([
   ["complete_book", "最接近的是 mcp__books__create_book"],
   ["TodoWrite", "最接近的是 TaskCreate"],
   ["todo_write", "最接近的是 TaskCreate"],
+  ["CronCreate", "最接近的是 mcp__automation__create_automation"],
+  ["browser_type", "最接近的是 BrowserFill"],
   ["browser_observe", "最接近的是 BrowserObserve"],
   ["web_fetch_page", "最接近的是 WebFetch"],
   ["create_book", "最接近的是 mcp__books__create_book"],

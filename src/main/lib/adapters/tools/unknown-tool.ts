@@ -12,6 +12,8 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   Agent: "mcp__collaboration__delegate_agent",
   apply_patch: "edit",
   apply_diff: "edit",
+  CronCreate: "mcp__automation__create_automation",
+  update_file: "edit",
   str_replace_editor: "edit",
   str_replace_based_edit_tool: "edit",
   replace_in_file: "edit",
@@ -30,6 +32,9 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   search_files: "grep",
   grep_search: "grep",
   codebase_search: "grep",
+  BrowserType: "BrowserFill",
+  browser_type: "BrowserFill",
+  browser_snapshot: "BrowserObserve",
 };
 const NOTHING_FOUND = "No matching tools found.";
 /** Model services refuse tools whose parameters have Chinese names, so such tools are never declared. */
