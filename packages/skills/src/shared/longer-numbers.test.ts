@@ -1,4 +1,7 @@
+import { openDocument } from "@velmora/documents/word/document.ts";
 import { expect, test } from "vitest";
+import { changeDocument } from "../docx/edit.ts";
+import { makeDocument } from "../docx/new.ts";
 import { findLonger } from "./longer-numbers.ts";
 
 test.each([
@@ -13,4 +16,11 @@ test.each([
   ["2026年3月9日、1、2、3", "3", []],
 ])("in %j, %j also stands in %j", (text, find, longer) => {
   expect(findLonger(text, find)).toEqual(longer);
+});
+
+test("in a Word file, a longer number is told, but not one that only stands before a line's end", async () => {
+  const replace = async (draft: string) =>
+    changeDocument(openDocument(await makeDocument(draft, "-")), [{ op: "replace", find: "350", with: "400" }]);
+  expect(await replace("合计 1,350 元")).toEqual([expect.stringContaining("“1,350”也跟着改了")]);
+  expect(await replace("共 12<br>350 元")).toEqual(["替换“350”：1 处"]);
 });

@@ -7,10 +7,18 @@ const NUMBER = /_+|\d{1,3}(,\d{3})+(?!\d)|(?<![\d.])\d+\.\d+(?![\d.])|\d+/g;
 
 /** Call it before the change. Returns a sentence that names such numbers, if there are any. */
 export function tellLongerNumbers(paragraphs: readonly Element[], kind: "w" | "a", find: string): string {
-  const texts = paragraphs.map((paragraph) => textNodes(paragraph, kind).map(({ textContent }) => textContent));
-  const names = [...new Set(texts.flatMap((pieces) => findLonger(pieces.join(""), find)))].map((name) => `“${name}”`);
+  if (!/^[\d_]|[\d_]$/.test(find)) return "";
+  const found = paragraphs.flatMap((paragraph) => findLonger(textOf(paragraph, kind), find));
+  const names = [...new Set(found)].map((name) => `“${name}”`);
   if (names.length === 0) return "";
   return `。注意：${names.slice(0, 3).join("、")}${names.length > 3 ? "等" : ""}也跟着改了；不该改的，把 find 写长一点重做`;
+}
+
+/** With the ends of lines and the tabs, which keep numbers apart. */
+function textOf(paragraph: Element, kind: "w" | "a"): string {
+  const texts = new Set(textNodes(paragraph, kind));
+  const show = (part: Element) => (texts.has(part) ? part.textContent : /:(br|cr|tab)$/.test(part.tagName) ? "\n" : "");
+  return Array.from(paragraph.getElementsByTagName("*"), show).join("");
 }
 
 export function findLonger(text: string, find: string): string[] {
