@@ -253,6 +253,25 @@ test("replacing the text of a paragraph accepts its tracked changes", async () =
   expect(openDocument(changed).blocks[0]!.textContent).toBe("当天更换");
 });
 
+test("what is rewritten or deleted is named by its words, since a number may be an old one", async () => {
+  const document = openDocument(
+    await makeDocument(
+      "甲方付款\n\n一二三四五六七八九十一二三四五六七八九十末\n\n| 名称 | 金额 |\n| --- | --- |\n| 费 | 20 |",
+      "-",
+    ),
+  );
+  const lines = changeDocument(document, [
+    { op: "text", block: 1, with: "乙方付款" },
+    { op: "delete", block: 2 },
+    { op: "cell", block: 3, row: 2, column: 2, with: "30" },
+  ]);
+  expect(lines).toEqual([
+    "改写第 1 块，原来是“甲方付款”",
+    "删除第 2 块：“一二三四五六七八九十一二三四五六七八九十…”",
+    "改写第 3 块第 2 行第 2 格，原来是“20”",
+  ]);
+});
+
 test("new rows are formatted like their neighbours, and a replaced picture keeps its proportions", async () => {
   const bytes = await makeDocument(DRAFT, join(folder, "draft.md"));
   const numberOf = (part: string) => Number(new RegExp(`\\[(\\d+)\\] ${part}`).exec(read(bytes))![1]);

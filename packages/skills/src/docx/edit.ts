@@ -210,9 +210,11 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
         return `替换“${find}”：${count} 处${longer}`;
       }
-      case "text":
+      case "text": {
+        const before = quoteStart(paragraph(operation.block));
         words.write(paragraph(operation.block), operation.with, [operation.drop ?? []].flat());
-        return `改写第 ${operation.block} 块`;
+        return `改写第 ${operation.block} 块，原来是${before}`;
+      }
       case "insert": {
         const { after, like } = operation;
         const pieces = cutTables([operation.text].flat());
@@ -232,8 +234,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       }
       case "delete": {
         const { block: from, to = from } = operation;
-        for (const element of blocksFrom(from, to)) removeBlock(element);
-        return `删除第 ${from}${to > from ? `–${to}` : ""} 块`;
+        const doomed = blocksFrom(from, to);
+        const texts = [...new Set([doomed[0]!, doomed.at(-1)!])].map(quoteStart).join("到");
+        for (const element of doomed) removeBlock(element);
+        return `删除第 ${from}${to > from ? `–${to}` : ""} 块：${texts}`;
       }
       case "cell": {
         const { block: number, row: rowNumber, column } = operation;
@@ -250,8 +254,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
               : "这一行在这里没有格子。",
           );
         }
+        const before = quoteStart(cell);
         words.writeCell(cell, operation.with, [operation.drop ?? []].flat());
-        return `改写第 ${number} 块第 ${rowNumber} 行第 ${column} 格`;
+        return `改写第 ${number} 块第 ${rowNumber} 行第 ${column} 格，原来是${before}`;
       }
       case "addRow": {
         const { block: number, after = table(number).length, cells } = operation;
@@ -285,9 +290,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         if (tableRows(block(number)).length === 1) {
           throw new Problem(`第 ${number} 块只剩一行。要删掉整个表格，用 delete。`);
         }
+        const before = quoteStart(doomed);
         passOnMergedCells(doomed);
         remove(doomed);
-        return `删除第 ${number} 块第 ${rowNumber} 行`;
+        return `删除第 ${number} 块第 ${rowNumber} 行：${before}`;
       }
       case "addPicture": {
         const { after, file: address, caption = "" } = operation;
@@ -356,6 +362,19 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 }
 
 /** A page break in a paragraph that is so low that nobody sees it. */
+const LONGEST_QUOTE = 20;
+
+/** How the text began. A number from before an earlier change leads to another place, and only the words show that. */
+function quoteStart(element: Element): string {
+  const signs = Array.from(
+    descendants(element, "w:t")
+      .map(({ textContent }) => textContent)
+      .join(""),
+  );
+  if (signs.length === 0) return "空的";
+  return `“${signs.slice(0, LONGEST_QUOTE).join("")}${signs.length > LONGEST_QUOTE ? "…" : ""}”`;
+}
+
 function pageBreak(body: Element): Element {
   const spacing = create(body, "w:spacing", { "w:after": 0, "w:line": 20, "w:lineRule": "exact" });
   return create(body, "w:p", {}, create(body, "w:pPr", {}, create(body, "w:pageBreakBefore"), spacing));
