@@ -544,9 +544,11 @@ test.each([
   ];
   const names = ["小计", "运费", "应付"].map((name, at) => piece(name, 150, 40 + at * 20));
   const amounts = ["16", "5", "21"].map((amount, at) => piece(amount, 200, 40 + at * 20));
-  const page = [...rowsOf(goods), ...names.flatMap((name, at) => [name, amounts[at]!])];
+  // Its words reach from the first column into the second.
+  const note = piece("请汇到我行", 70, 40);
+  const page = [...rowsOf(goods), note, ...names.flatMap((name, at) => [name, amounts[at]!])];
   expect(layOutPage(page, [...grid, ...sums, ...(isFramed ? box(-5, 0, 295, 100) : [])])).toBe(
-    "品名\t数量\t金额\n水管\t2\t16\n小计\t\t16\n运费\t\t5\n应付\t\t21",
+    "品名\t数量\t金额\n水管\t2\t16\n请汇到我行\t小计\t16\n运费\t\t5\n应付\t\t21",
   );
 });
 

@@ -54,8 +54,15 @@ export function partNames(
         bottom: place,
         top: Math.min(top, ...heights.filter((height) => height > place + SAME_BORDER)),
       };
-      const texts = partBeside(pieces);
-      return texts.length === 1 ? [{ box, pieces }] : texts.map((text) => ({ ...text, box: { ...box, ...text.box } }));
+      // They share the cell's whole width, since a narrow text would join the columns that it touches.
+      return partBeside(pieces).map((text, index, texts) => ({
+        pieces: text.pieces,
+        box: {
+          ...box,
+          left: index === 0 ? left : text.box.left,
+          right: texts[index + 1]?.box.left ?? right,
+        },
+      }));
     });
   });
 }
@@ -89,7 +96,7 @@ function partBeside(pieces: readonly TextPiece[]) {
       text.box = { left: Math.min(text.box.left, left), right: Math.max(text.box.right, right) };
     } else texts.push({ box: { left, right }, pieces: [piece] });
   }
-  return texts;
+  return texts.sort((one, other) => one.box.left - other.box.left);
 }
 
 const sizeOf = ({ transform: [, , slant = 0, height = 0] }: TextPiece) => Math.hypot(slant, height);
