@@ -61,7 +61,7 @@ test("formulas that a change turns into errors are named, but not those that wer
   expect(lines.at(-1)).toBe(
     "2 个原有的公式因为这次改动变成了错误值，要处理：表!B3=#VALUE!（B1*B2），表!B4=#VALUE!（TODAY()-B1）",
   );
-  expect(changeWorkbook(workbook, [set("A1", "价")])).toEqual(["写入 表!A1"]);
+  expect(changeWorkbook(workbook, [set("A1", "价")])).toEqual(["写入 表!A1，原来是“单价”"]);
 });
 
 test("a total with errors in its inputs is correct again as soon as these are", () => {

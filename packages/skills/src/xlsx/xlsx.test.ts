@@ -243,7 +243,7 @@ test("an amount that was written in quotes is reported, because sums don't inclu
   );
   expect(lines[0]).toMatch(/注意：B2 里的数字存成了文本，不会参与求和/);
   expect(lines[1]).toMatch(/注意：B3 /);
-  expect(lines[2]).toBe("写入 发票!A3");
+  expect(lines[2]).toBe("写入 发票!A3，原来是“1234567890”");
   expect(lines[3]).toMatch(/注意：B4 /);
   expect(lines[4]).toMatch(/注意：B2、B3 里/);
   workbook.sheet("发票").editRow(3).attributes.hidden = "true";
@@ -266,7 +266,7 @@ test("a number that lacks its percent sign is reported in a cell for percentages
     { op: "set", sheet: "税", cell: "C2", value: 13 },
   );
   expect(lines[1]).toBe(
-    '写入 税!B2。注意：B2 的格式是百分比，9 会显示成 900%；要 9% 就写 "9%"，不是百分比就用 format 改格式',
+    '写入 税!B2，原来是“0.06”。注意：B2 的格式是百分比，9 会显示成 900%；要 9% 就写 "9%"，不是百分比就用 format 改格式',
   );
   expect(lines.slice(2).join()).not.toContain("注意");
 });

@@ -24,6 +24,8 @@ import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { joinRecords } from "./records.ts";
 import { areaFrom, putAll, tellShares, tellTextNumbers } from "./writing.ts";
 
+const MOST_SHOWN = 3;
+
 export const valueOperations = [
   operation("set", {
     fields: {
@@ -55,11 +57,13 @@ export const valueOperations = [
       const onTable = passed ? tellPassed(passed, area) : joined;
       const moved = tellMoved(workbook, sheet, area, rows);
       const fixed = passed ? "" : tellFixed(workbook, sheet, area, rows);
+      const replaced = tellReplaced(workbook, sheet, area, rows);
       const { rows: rest, added, line } = takeColumns(workbook, sheet, area, rows);
       if (isNew || added) editing.later(() => joinTable(workbook, sheet, added ?? area));
       putAll(editing, sheet, row, column, rest, lookOf);
       editing.later(() => makeRoom(workbook, sheet, area));
       const notes = [
+        replaced,
         tellUnprinted(workbook, sheet, area),
         onTable,
         line,
@@ -72,6 +76,26 @@ export const valueOperations = [
     },
   }),
 ];
+
+/** What stood there: an address may be an old one, or one row too low. */
+function tellReplaced(
+  workbook: Workbook,
+  sheet: Sheet,
+  { top, left }: Area,
+  rows: readonly (readonly Scalar[])[],
+): string {
+  const old = rows.flatMap((row, index) =>
+    row.flatMap((given, at) => {
+      const cell = sheet.cell(top + index, left + at);
+      const text = workbook.text(cell);
+      const isSame = given === null || [text, `=${cell?.formula}`].includes(String(given));
+      return isSame || text === "" ? [] : text;
+    }),
+  );
+  if (old.length === 0) return "";
+  const shown = old.slice(0, MOST_SHOWN).map((text) => (text.length > 20 ? `${text.slice(0, 20)}…` : text));
+  return `，原来是“${shown.join("、")}”${old.length > MOST_SHOWN ? ` 等 ${old.length} 格` : ""}`;
+}
 
 function tellPassed({ total, before }: { total: number; before: number }, { top }: Area): string {
   const fault = total < top ? "写在它下面的记录不会计入" : "已被新写的记录盖掉";
