@@ -72,6 +72,11 @@ test.each([
     ["table: 事项|负责人|截止|展位|王磊|1月10日"],
   ],
   [
+    "a signature right below the last sentence",
+    "请按时参加，\n**勿迟到**。\n行政部\n2026年3月9日",
+    ["paragraph: 请按时参加，勿迟到。", "paragraph: 行政部\n2026年3月9日"],
+  ],
+  [
     "a line right below a text",
     "合计 18,000 元\n---\n附注",
     ["paragraph: 合计 18,000 元", "thematicBreak: ", "paragraph: 附注"],

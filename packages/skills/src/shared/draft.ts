@@ -67,6 +67,7 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
   content.children = content.children.flatMap(partFromLine);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
+  content.children = content.children.flatMap(partSignature);
   keepShortLines(content);
   joinLines(content);
   takeWidths(content);
@@ -188,6 +189,28 @@ function keepShortLines(node: Nodes): void {
   const arePoints = lines.slice(1).every((line) => POINT.test(line));
   const isMeant = areShort || arePoints || lines.every((line) => DETAIL.test(line));
   if (isMeant && !node.children.some(({ type }) => type === "image")) endLines(node);
+}
+
+/** A signature may follow right below the last sentence, without an empty line. */
+function partSignature(node: RootContent): RootContent[] {
+  if (node.type !== "paragraph") return [node];
+  const lines = plainText(node).split("\n");
+  const last = lines.findLastIndex((line) => SENTENCE.test(line) || textWidth(line) > SHORTEST_WRAP);
+  if (last === lines.length - 1 || !/[。！？]$/.test(lines[last] ?? "")) return [node];
+  let rest = lines.slice(0, last + 1).join("\n").length;
+  const place = node.children.findIndex((child) => {
+    const { length } = plainText(child);
+    if (rest < length) return true;
+    rest -= length;
+    return false;
+  });
+  const child = node.children[place]!;
+  if (child.type !== "text" && child.type !== "break") return [node];
+  const [before, after] = child.type === "text" ? [child.value.slice(0, rest), child.value.slice(rest + 1)] : [];
+  return [
+    { ...node, children: [...node.children.slice(0, place), ...(before ? [text(before)] : [])] },
+    { ...node, children: [...(after ? [text(after)] : []), ...node.children.slice(place + 1)] },
+  ];
 }
 
 function endLines(node: Nodes): void {
