@@ -6,9 +6,9 @@ import { isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
 import { isBelowData, isTotal } from "./table.ts";
 
-/** What stands below a total without being a record, such as "已付", "余款" and "同比". */
-const SETTLEMENT =
-  /^(已付|未付|应付|实付|已收|未收|应收|实收|预付|定金|订金|余款|尾款|余额|结余|剩余|差额|税[额金率]|增值税|折扣|优惠|抵扣|减|加|其中|人数|天数|电话|联系|附件|大写|平均|人均|最[大高小低]|同比|环比|去年|上年|上[月期]|增长|占比|完成率|差异|总[额价数金费花支收成]|(目标|计划|预算)$)/;
+/** What stands at a total without being a record, such as "已付", "余款", "其中" and "目标". */
+export const SETTLEMENT =
+  /^(已付|未付|应付|实付|已收|未收|应收|实收|预付|定金|订金|余款|尾款|余额|结余|剩余|差额|税[额金率]|增值税|折扣|优惠|抵扣|减|加[:：]|其中|人数|天数|电话(?!费)|联系|附件|大写|平均|人均|最[大高小低]|同比|环比|去年|上年|上[月期]|增长|占比|完成率|差异|总[额价数金费花支收成]|(目标|计划|预算)$)/;
 /** Also "3月9日" and "约3万", which are told by themselves. */
 const AMOUNT_OR_DAY = /^[约¥￥$]?\s*[-−+]?\d/;
 

@@ -317,6 +317,7 @@ test.each<[string, WorkbookOperation, RegExp]>([
     write("A4", RENT, RENT),
     /第 4 行是合计，已被新写的记录盖掉。要计入，把这一项改成 insertRows（before: 4）/,
   ],
+  ["for fuel", write("A5", ["2026-03-12", "加油", 300]), /第 4 行是合计/],
   ["in new rows", insert(5, RENT), /第 4 行是合计，新行在它下面，不会计入；要计入，before 写 4/],
 ])("a record that the total won't include is told: %s", (_, operation, line) => {
   expect(change(saved({ 表: BUDGET }), operation).lines[0]).toMatch(line);

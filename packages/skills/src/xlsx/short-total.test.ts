@@ -42,6 +42,15 @@ test.each([
     undefined,
   ],
   [
+    "a target",
+    [
+      ["甲", 2],
+      ["目标", 5],
+      ["合计", "=SUM(B2:B2)"],
+    ],
+    undefined,
+  ],
+  [
     "other quarters",
     [
       ["一月", 2],

@@ -3,6 +3,7 @@ import { cellName, columnNumber } from "@velmora/documents/workbook/addresses.ts
 import { shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { SETTLEMENT } from "./below-total.ts";
 import { rowTexts } from "./new-records.ts";
 import { isBelowData, isTotal } from "./table.ts";
 
@@ -21,8 +22,9 @@ export function findLeftOut(workbook: Workbook, sheet: Sheet, row: number, colum
   for (let next = last + 1; next < row; next++) {
     const cell = sheet.cell(next, column);
     const isLike = cell?.formula === (formula && shiftFormula(formula, next - last, 0));
-    const isRecord = typeof workbook.value(cell) === "number" && !isBelowData(rowTexts(workbook, sheet, next));
-    if (!isLike || !isRecord) return undefined;
+    const texts = rowTexts(workbook, sheet, next);
+    const isOther = isBelowData(texts) || texts.some((text) => SETTLEMENT.test(text));
+    if (!isLike || isOther || typeof workbook.value(cell) !== "number") return undefined;
   }
   return cellName(last + 1, column);
 }
