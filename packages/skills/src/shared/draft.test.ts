@@ -52,7 +52,7 @@ test("the lines of a signature or of details end where they do in the draft, and
     "此致\n敬礼！",
     "林\n远山公司\n2026年3月9日",
     "Anna Miller\nYuanshan Co., Ltd.",
-    "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，3 栋 1201",
+    "开票信息\n名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，3 栋 1201",
     "第二条 租期\n2.1 自2026年4月1日起，至2027年3月31日止。",
   ];
   const draft = `${kept.join("\n\n").replace("林", "**林**")}\n\n收入增长\n明显，达到\n3 倍\n\nWe grew, and\nwon\n\n精度\n功耗\n---`;

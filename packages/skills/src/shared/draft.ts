@@ -185,9 +185,13 @@ function keepShortLines(node: Nodes): void {
   }
   const whole = plainText(node);
   const lines = whole.split("\n");
-  const areShort = !SENTENCE.test(whole) && lines.slice(0, -1).every((line) => textWidth(line) <= SHORTEST_WRAP);
-  const arePoints = lines.slice(1).every((line) => POINT.test(line));
-  const isMeant = areShort || arePoints || lines.every((line) => DETAIL.test(line));
+  const isShort = (line: string) => textWidth(line) <= SHORTEST_WRAP;
+  const areShort = !SENTENCE.test(whole) && lines.slice(0, -1).every(isShort);
+  const [first = "", ...others] = lines;
+  const arePoints = others.every((line) => POINT.test(line));
+  // Details may stand below a title.
+  const areDetails = (isShort(first) || DETAIL.test(first)) && others.every((line) => DETAIL.test(line));
+  const isMeant = areShort || arePoints || areDetails;
   if (isMeant && !node.children.some(({ type }) => type === "image")) endLines(node);
 }
 
