@@ -39,6 +39,7 @@ import { tellMarkdown } from "../shared/markdown-signs.ts";
 import { position, textOrList } from "../shared/operations.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
+import { quoteStart } from "../shared/rich-text.ts";
 import { deleteComment } from "./comments.ts";
 import { dropNumber, formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
@@ -211,7 +212,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         return `替换“${find}”：${count} 处${longer}`;
       }
       case "text": {
-        const before = quoteStart(paragraph(operation.block));
+        const before = quoteStart(paragraph(operation.block), "w");
         words.write(paragraph(operation.block), operation.with, [operation.drop ?? []].flat());
         return `改写第 ${operation.block} 块，原来是${before}`;
       }
@@ -235,7 +236,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       case "delete": {
         const { block: from, to = from } = operation;
         const doomed = blocksFrom(from, to);
-        const texts = [...new Set([doomed[0]!, doomed.at(-1)!])].map(quoteStart).join("到");
+        const texts = [...new Set([doomed[0]!, doomed.at(-1)!])].map((one) => quoteStart(one, "w")).join("到");
         for (const element of doomed) removeBlock(element);
         return `删除第 ${from}${to > from ? `–${to}` : ""} 块：${texts}`;
       }
@@ -254,7 +255,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
               : "这一行在这里没有格子。",
           );
         }
-        const before = quoteStart(cell);
+        const before = quoteStart(cell, "w");
         words.writeCell(cell, operation.with, [operation.drop ?? []].flat());
         return `改写第 ${number} 块第 ${rowNumber} 行第 ${column} 格，原来是${before}`;
       }
@@ -290,7 +291,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         if (tableRows(block(number)).length === 1) {
           throw new Problem(`第 ${number} 块只剩一行。要删掉整个表格，用 delete。`);
         }
-        const before = quoteStart(doomed);
+        const before = quoteStart(doomed, "w");
         passOnMergedCells(doomed);
         remove(doomed);
         return `删除第 ${number} 块第 ${rowNumber} 行：${before}`;
@@ -362,19 +363,6 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 }
 
 /** A page break in a paragraph that is so low that nobody sees it. */
-const LONGEST_QUOTE = 20;
-
-/** How the text began. A number from before an earlier change leads to another place, and only the words show that. */
-function quoteStart(element: Element): string {
-  const signs = Array.from(
-    descendants(element, "w:t")
-      .map(({ textContent }) => textContent)
-      .join(""),
-  );
-  if (signs.length === 0) return "空的";
-  return `“${signs.slice(0, LONGEST_QUOTE).join("")}${signs.length > LONGEST_QUOTE ? "…" : ""}”`;
-}
-
 function pageBreak(body: Element): Element {
   const spacing = create(body, "w:spacing", { "w:after": 0, "w:line": 20, "w:lineRule": "exact" });
   return create(body, "w:p", {}, create(body, "w:pPr", {}, create(body, "w:pageBreakBefore"), spacing));

@@ -17,7 +17,7 @@ import { tellLongerNumbers } from "../shared/longer-numbers.ts";
 import { tellMarkdown } from "../shared/markdown-signs.ts";
 import { position, textOrList } from "../shared/operations.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
-import { replaceText, setParagraphText } from "../shared/rich-text.ts";
+import { quoteStart, replaceText, setParagraphText } from "../shared/rich-text.ts";
 import { changeChart } from "./chart-figures.ts";
 import { addNotes, copySlide, deleteSlide, moveSlide } from "./slide-parts.ts";
 import { copyRow, deleteRow, fitTable } from "./table-rows.ts";
@@ -120,15 +120,19 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
         return `替换“${find}”：${count} 处${longer}`;
       }
-      case "text":
-        setLines(shapeAt(operation.slide, operation.shape, "text", "文字"), operation.with);
-        return `改写第 ${operation.slide} 页形状 ${operation.shape}`;
+      case "text": {
+        const shape = shapeAt(operation.slide, operation.shape, "text", "文字");
+        const before = quoteStart(shape, "a");
+        setLines(shape, operation.with);
+        return `改写第 ${operation.slide} 页形状 ${operation.shape}，原来是${before}`;
+      }
       case "cell": {
         const { slide, shape, row, column } = operation;
         const cell = childElements(rowAt(slide, shape, row), "a:tc")[column - 1];
         if (!cell) throw new Problem(`第 ${slide} 页的表格没有第 ${row} 行第 ${column} 格。`);
+        const before = quoteStart(cell, "a");
         setLines(cell, operation.with);
-        return `改写第 ${slide} 页表格第 ${row} 行第 ${column} 格`;
+        return `改写第 ${slide} 页表格第 ${row} 行第 ${column} 格，原来是${before}`;
       }
       case "addRow": {
         const { slide, shape, after, cells } = operation;
@@ -142,9 +146,11 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
       }
       case "deleteRow": {
         const { slide, shape, row } = operation;
-        deleteRow(rowAt(slide, shape, row));
+        const doomed = rowAt(slide, shape, row);
+        const before = quoteStart(doomed, "a");
+        deleteRow(doomed);
         fit(slide, shape);
-        return `删除第 ${slide} 页表格的第 ${row} 行`;
+        return `删除第 ${slide} 页表格的第 ${row} 行：${before}`;
       }
       case "chart": {
         const { slide, shape, data } = operation;
@@ -169,11 +175,13 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
       case "duplicate":
         copySlide(deck, slideAt(operation.slide));
         return `复制第 ${operation.slide} 页，副本在它后面`;
-      case "delete":
-        if (childElements(slideAt(operation.slide).entry.parentNode).length === 1)
-          throw new Problem("只剩这一页，不能删除。");
-        deleteSlide(deck, slideAt(operation.slide));
-        return `删除第 ${operation.slide} 页`;
+      case "delete": {
+        const slide = slideAt(operation.slide);
+        if (childElements(slide.entry.parentNode).length === 1) throw new Problem("只剩这一页，不能删除。");
+        const before = quoteStart(file.xml(slide.part).documentElement!, "a");
+        deleteSlide(deck, slide);
+        return `删除第 ${operation.slide} 页：${before}`;
+      }
       case "move": {
         const { slide, to } = operation;
         if (to > slides.length) throw new Problem(`没有第 ${to} 页，共 ${slides.length} 页。`);

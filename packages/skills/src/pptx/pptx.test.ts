@@ -215,7 +215,7 @@ test("a deleted slide is also removed from custom shows", () => {
   );
   const shows = create(documentElement!, "p:custShowLst", {}, show);
   insert(documentElement!, shows, child(documentElement, "p:defaultTextStyle"));
-  changeDeck(opened, [{ op: "delete", slide: 2 }]);
+  expect(changeDeck(opened, [{ op: "delete", slide: 2 }])).toEqual([expect.stringMatching(/^删除第 2 页：“.+”$/)]);
   expectWhole(file.save());
 });
 

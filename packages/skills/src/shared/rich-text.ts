@@ -28,6 +28,16 @@ export function textNodes(paragraph: Element, kind: Kind): Element[] {
   return descendants(paragraph, name).filter((text) => closest(text, own) === paragraph);
 }
 
+const LONGEST_QUOTE = 20;
+
+/** How the text begins. A number from before an earlier change leads to another place, and only the words show that. */
+export function quoteStart(element: Element, kind: Kind): string {
+  const texts = descendants(element, `${kind}:t`).map(({ textContent }) => textContent);
+  const signs = Array.from(texts.join(""));
+  if (signs.length === 0) return "空的";
+  return `“${signs.slice(0, LONGEST_QUOTE).join("")}${signs.length > LONGEST_QUOTE ? "…" : ""}”`;
+}
+
 /**
  * Puts one text in place of another, wherever it stands. What both have in common stays untouched, with its look.
  * `check` is asked about each change, and may refuse it.
