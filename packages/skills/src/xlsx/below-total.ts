@@ -61,10 +61,13 @@ function isLike(workbook: Workbook, sheet: Sheet, record: number, left: number, 
   const numeric = own.filter(([, cell]) => typeof workbook.value(cell) === "number").map(([column]) => column);
   const numbers = filled.filter(({ value, column }) => numeric.includes(column) && !String(value).startsWith("="));
   const isDay = (column: number) => workbook.isDate(sheet.cell(record, column));
+  // In a column for the state, "已付" belongs to a record.
+  const isState = (column: number) =>
+    [...sheet.rows].some(([row, { cells }]) => row <= record && SETTLEMENT.test(workbook.text(cells.get(column))));
   return (
     filled.length >= Math.min(2, own.length) &&
     filled.length * 2 > own.length &&
-    !filled.some(({ value }) => typeof value === "string" && SETTLEMENT.test(value)) &&
+    !filled.some(({ value, column }) => typeof value === "string" && SETTLEMENT.test(value) && !isState(column)) &&
     // A total at the top has only names above it, and no numbers.
     numbers.length > 0 &&
     numbers.every(

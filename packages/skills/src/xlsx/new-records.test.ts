@@ -306,6 +306,11 @@ const BUDGET: Row[] = [
 const RENT: Row = ["2026-03-11", "租金", 300];
 const write = (cell: string, ...value: Row[]): WorkbookOperation => ({ op: "set", sheet: "表", cell, value });
 
+test("a record below a total is told also if it says that it was paid, as others do", () => {
+  const rows = [BUDGET[0]!, ["2026-03-08", "未付", 100], ["合计", null, "=SUM(C2:C2)"]];
+  expect(change(saved({ 表: rows }), write("A4", ["2026-03-11", "已付", 300])).lines[0]).toContain("第 3 行是合计");
+});
+
 test.each<[string, WorkbookOperation, RegExp]>([
   [
     "below it",
