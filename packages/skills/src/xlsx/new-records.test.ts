@@ -331,6 +331,7 @@ test.each<[string, WorkbookOperation, RegExp]>([
 test.each<[string, Row[], WorkbookOperation]>([
   ["a note", BUDGET, write("A5", ["制表人：张三", null, null])],
   ["what was paid", BUDGET, write("A5", ["2026-03-11", "已付", 100])],
+  ["how many took part", BUDGET, write("A5", ["2026-03-11", "参会人数", 4])],
   ["a tax", BUDGET, write("A5", ["税额", null, "=C4*0.06"])],
   ["what isn't dated like a record", BUDGET, write("A5", ["上浮", "按合同", 13])],
   ["another formula", BUDGET, write("C4", ["=SUM(C2:C3)*1.06"])],
