@@ -468,6 +468,13 @@ test.each([
   expect(layOutPage(page)).toBe("水管\t8.0 每件含税\t16.0\n龙头\t3.5 每件含税\t70.0");
 });
 
+test("on a dashboard, the names below figures that stand beside one another stay with them", () => {
+  const cards = ["订单", "客户", "退货"].flatMap((name, at) => [
+    ...[piece(`${at + 3}%`, at * 100 + 5, 0), piece(name, at * 100, 14)],
+  ]);
+  expect(layOutPage(cards)).toBe("3%\n订单\n4%\n客户\n5%\n退货");
+});
+
 test("small print below a name belongs to it if the amounts of its row follow, and is a line of its own if not", () => {
   const row = (y: number, name: string, amount: string) => [
     ...[piece(name, 0, y), piece("含安装", 0, y + 12, 8), piece(amount, 150, y)],
