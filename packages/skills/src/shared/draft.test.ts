@@ -81,6 +81,17 @@ test.each([
     "合计 18,000 元\n---\n附注",
     ["paragraph: 合计 18,000 元", "thematicBreak: ", "paragraph: 附注"],
   ],
+  [
+    "indented paragraphs",
+    "　　各部门：\n　　现将安排通知如下，请照办。\n\n    特此通知。\n    请<b>转发</b>。\n\n```\n    甲\n```\n\n    // 甲\n    a = 1",
+    [
+      "paragraph: 　　各部门：\n　　现将安排通知如下，请照办。",
+      "paragraph: 特此通知。",
+      "paragraph: 请转发。",
+      "code:     甲",
+      "code: // 甲\na = 1",
+    ],
+  ],
 ])("%s is taken for what it was meant to be", (_, draft, blocks) => {
   expect(read(draft)).toEqual(blocks);
 });

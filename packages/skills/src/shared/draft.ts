@@ -64,7 +64,7 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
   const body = given.slice(block?.[0].length ?? 0);
   const source = body.replace(DATE, `$1${GUARD}`).replace(HEADING, `$& ${GUARD}`).replace(TABLE_HEAD, fitLine);
   const content = parseWithHtml(source, parseMarkdown);
-  content.children = content.children.flatMap(partFromLine);
+  content.children = content.children.flatMap(partFromLine).flatMap(readIndented);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   content.children = content.children.flatMap(partSignature);
@@ -116,6 +116,15 @@ function partFromLine(node: RootContent): RootContent[] {
   const lines = node.position ? node.position.end.line - node.position.start.line : 0;
   if (node.type !== "heading" || node.depth !== 2 || lines === 0) return [node];
   return [{ type: "paragraph", children: node.children }, { type: "thematicBreak" }];
+}
+
+/** Chinese paragraphs begin with blanks. Four of them would make code of a paragraph, which has no lines of "```" around it. */
+function readIndented(node: RootContent): RootContent[] {
+  if (node.type !== "code" || !node.position) return [node];
+  const lines = node.value.split("\n");
+  const isFenced = node.position.end.line - node.position.start.line >= lines.length;
+  const isText = lines.every((line) => !line.trim() || /\p{Script=Han}/u.test(line));
+  return isFenced || !isText ? [node] : lines.flatMap((line) => parseWithHtml(line.trim(), parseMarkdown).children);
 }
 
 /** Whether a setting such as "landscape: 是" says yes. */
@@ -173,8 +182,8 @@ const SENTENCE = /[，。；]|[a-z][,;.] [a-z]/;
 /** The beginning of a line that gives one detail, as in "税号：9132…", or one clause, as in "第二条 租期" and "2.1 甲方…". */
 const DETAIL = /^(?:[^，。；：:]{1,16}[：:].|第.{1,4}条[ \u3000]|\d+(?:\.\d+)+[ \u3000])/;
 
-/** The beginning of a point that is numbered by hand, as in "1、", "（2）" and "三、". */
-const POINT = /^(?:[\d一二三四五六七八九十]+、|[（(][\d一二三四五六七八九十]+[）)]|[①-⑳])/;
+/** The beginning of a point that is numbered by hand, as in "1、", "（2）" and "三、", or the indent of a paragraph. */
+const POINT = /^(?:\u3000\u3000|[\d一二三四五六七八九十]+、|[（(][\d一二三四五六七八九十]+[）)]|[①-⑳])/;
 
 /** The lines of a signature, an address or details end where they do in the draft. Joined, they would make no sense. */
 function keepShortLines(node: Nodes): void {
