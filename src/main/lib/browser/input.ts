@@ -113,7 +113,7 @@ async function tellLoss(action: Action, target: BrowserElementRef, text: string)
     value = (await action.callOn(target, question)).result?.value;
   }).catch(() => ""); // The page may have moved on with the text.
   if (typeof value !== "string" || countSigns(value) >= countSigns(text)) return unseen;
-  return `。注意：字段只收下了 ${[...value].length} 个字符，其余的丢了。请按它接受的写法重填，如只写数字`;
+  return `。注意：字段只收下了 ${[...value].length} 个字符，其余的丢了。请重填：文字写短些，金额和号码只写数字，如 30000`;
 }
 
 const MULTIPLIED = /[百千万亿]|k\b/i;
