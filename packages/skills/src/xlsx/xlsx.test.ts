@@ -261,7 +261,7 @@ test("a number that lacks its percent sign is reported in a cell for percentages
     { op: "addSheet", name: "税", rows },
     { op: "set", sheet: "税", cell: "B2", value: 9 },
     { op: "insertRows", sheet: "税", before: 4, rows: [["运输", 0.09, 40]] },
-    { op: "set", sheet: "税", cell: "B3", value: "9%" },
+    { op: "set", sheet: "税", cell: "B3", value: "13%" },
     { op: "format", sheet: "税", range: "C2", numberFormat: '0"%"' },
     { op: "set", sheet: "税", cell: "C2", value: 13 },
   );
@@ -269,6 +269,7 @@ test("a number that lacks its percent sign is reported in a cell for percentages
     '写入 税!B2，原来是“0.06”。注意：B2 的格式是百分比，9 会显示成 900%；要 9% 就写 "9%"，不是百分比就用 format 改格式',
   );
   expect(lines.slice(2).join()).not.toContain("注意");
+  expect(lines[3]).toBe("写入 税!B3");
 });
 
 test("amounts and days as people say them are reported where others are numbers and dates", () => {

@@ -9,6 +9,7 @@ import {
   readCell,
 } from "@velmora/documents/workbook/addresses.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import { percentFormat, readNumber } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
@@ -88,7 +89,9 @@ function tellReplaced(
     row.flatMap((given, at) => {
       const cell = sheet.cell(top + index, left + at);
       const text = workbook.text(cell);
-      const isSame = given === null || [text, `=${cell?.formula}`].includes(String(given));
+      const plain = String(given).replace(/^'/, "");
+      const value = percentFormat(plain) ? String(readNumber(plain)) : plain;
+      const isSame = given === null || [text, `=${cell?.formula}`].includes(value);
       return isSame || text === "" ? [] : text;
     }),
   );
