@@ -298,6 +298,16 @@ test.each([
   expect(await readFile(join(folder, "a.md"), "utf8")).toBe(before);
 });
 
+test("an edit of a document leads to its skill, but a table that is a text in spite of its name can be edited", async () => {
+  const edit = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "edit")!;
+  const use = (path: string) => call(edit, { path, edits: [{ oldText: "3月9日", newText: "3月16日" }] });
+  await writeFile(join(folder, "合同.docx"), "PK\x03\x04\0 3月9日");
+  await writeFile(join(folder, "导出.xls"), "日期\t3月9日\n");
+  await expect(use("合同.docx")).rejects.toThrow("请用 docx 技能");
+  await use("导出.xls");
+  expect(await readFile(join(folder, "导出.xls"), "utf8")).toBe("日期\t3月16日\n");
+});
+
 test("a working folder that was renamed is not made anew by the next file", async () => {
   const cwd = join(folder, "project");
   const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), cwd);
