@@ -250,6 +250,16 @@ test("an amount that was written in quotes is reported, because sums don't inclu
   expect(await readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
 
+test("a day that doesn't exist is reported also among texts", () => {
+  const rows = [
+    ["事项", "截止"],
+    ["展会", "待定"],
+    ["盘点", "2027/2/29"],
+  ];
+  const [line] = change(blankWorkbook(), { op: "addSheet", name: "排期", rows }).lines;
+  expect(line).toMatch(/注意：B3 里的日期存成了文本（或没有这一天）/);
+});
+
 test("a number that lacks its percent sign is reported in a cell for percentages", () => {
   const rows = [
     ["项目", "税率", "数量"],

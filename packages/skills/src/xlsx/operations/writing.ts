@@ -142,6 +142,9 @@ const ROUND_AMOUNT = /^((约|共|近|人民币|[¥￥$€])?\s*\d[\d.,，]*\s*[�
 /** A day as people say it, such as "3月9日" or "3/9（周一）". */
 const DAY = /^((\d{2,4}[年/.-])?\d{1,2}[月/.-]\d{1,2}([日号\s（(]|$)|\d{1,2}[/.-]\d{1,2}[/.-]\d{4}$)/;
 
+/** A whole date that can't be read, such as 2027/2/29. */
+const NO_DAY = /^\d{4}[-/年]\d{1,2}[-/月]\d{1,2}日?$/;
+
 /**
  * Warns of amounts and days that are given as texts, such as "2,000", "3万" and "3月9日": people read them like the others,
  * but sums and reports don't include them.
@@ -178,7 +181,7 @@ export function tellTextNumbers(
   });
   const days = find((given, column, row) => {
     const { first, dates, texts, days } = kindsIn(column);
-    return DAY.test(given) && row > first && dates > Math.max(0, texts - days);
+    return NO_DAY.test(given) || (DAY.test(given) && row > first && dates > Math.max(0, texts - days));
   });
   const name = (found: readonly string[]) =>
     `${found.slice(0, 5).join("、")}${found.length > 5 ? ` 等 ${found.length} 格` : ""}`;
@@ -186,7 +189,7 @@ export function tellTextNumbers(
     amounts.length > 0 &&
       `。注意：${name(amounts)} 里的数字存成了文本，不会参与求和；金额和数量要写成 JSON 数字，编号以 ' 开头`,
     days.length > 0 &&
-      `。注意：${name(days)} 里的日期存成了文本，按月汇总等不会算进去；日期要写成 "2025-03-09" 这样，只当文字就以 ' 开头`,
+      `。注意：${name(days)} 里的日期存成了文本（或没有这一天），按月汇总等不会算进去；日期要写成 "2025-03-09" 这样，只当文字就以 ' 开头`,
   ]
     .filter(Boolean)
     .join("");
