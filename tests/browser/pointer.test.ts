@@ -190,11 +190,11 @@ test("a drag suits lists that want the button to be held in its place, and those
   expect(await core.run(id, "hits")).toEqual([true, true]);
 });
 
-test("a card is dropped on another one of a board that takes no clicks meanwhile", async () => {
+test("a card is dropped on another one of a board that takes no clicks meanwhile, and on a text that never does", async () => {
   const column = (name: string) =>
     `<ul id=${name} style="width: 200px; height: 200px"><li>${name}<li style="height: 90px">别的</ul>`;
-  const id = await visit(`<style>.held li { pointer-events: none }</style>
-    <div style="display: flex" onmousedown="this.className = 'held'" onmouseup="hits.push(event.target.id)">${column("甲")}${column("乙")}</div>`);
-  await core.browser.drag(id, await refOf(id, "甲"), await refOf(id, "乙"));
-  expect(await core.run(id, "hits")).toEqual(["乙"]);
+  const id = await visit(`<style>.held li, p { pointer-events: none }</style>
+    <div style="display: flex" onmousedown="this.className = 'held'" onmouseup="this.className = ''; hits.push(event.target.id)">${column("甲")}${column("乙")}<div id=丙><p>拖到这里</p></div></div>`);
+  for (const place of ["乙", "拖到这里"]) await core.browser.drag(id, await refOf(id, "甲"), await refOf(id, place));
+  expect(await core.run(id, "hits")).toEqual(["乙", "丙"]);
 });

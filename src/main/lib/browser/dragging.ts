@@ -35,7 +35,7 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
     const action = beginAction(operation);
     const [source, target] = [action.resolve(from), action.resolve(to)];
     // Scrolls to it before anything is pressed, if both have room in the window.
-    await action.pointOf(target);
+    await action.pointOf(target, { isDrop: true });
     await assertSameTarget(operation, target);
     const start = await pointBeforePress(operation, action, source);
     await action.send(MOUSE, { ...PRESS, ...start });
