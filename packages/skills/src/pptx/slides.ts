@@ -18,7 +18,11 @@ export interface SlideDraft {
 export function splitSlides({ content }: Draft): SlideDraft[] {
   const slides: RootContent[][] = [[]];
   for (const node of content.children) {
-    if (node.type === "thematicBreak") slides.push([]);
+    // Right below a text, "---" would make it a heading, and the slides would become one.
+    const lines = node.position ? node.position.end.line - node.position.start.line : 0;
+    const isUnderlined = node.type === "heading" && node.depth === 2 && lines > 0;
+    if (isUnderlined) slides.at(-1)!.push({ type: "paragraph", children: node.children });
+    if (isUnderlined || node.type === "thematicBreak") slides.push([]);
     else slides.at(-1)!.push(node);
   }
   return slides.filter((nodes) => nodes.length > 0).map((nodes, index) => readSlide(nodes, index + 1));

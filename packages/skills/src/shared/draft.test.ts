@@ -25,7 +25,7 @@ test.each([
   [
     "what isn't HTML",
     "<name>\n填 <b>List<Order></b>，<address>\n\n<公司>",
-    ["paragraph: <name> 填 List<Order>，<address>", "paragraph: <公司>"],
+    ["paragraph: <name>\n填 List<Order>，<address>", "paragraph: <公司>"],
   ],
   [
     "comments and code",
@@ -47,17 +47,21 @@ test.each([
   expect(() => read(draft)).toThrow(advice);
 });
 
-test("the lines of a signature or of details end where they do in the draft, and those of a sentence go on", () => {
+test("lines end where they do in the draft, except in wrapped text", () => {
   const kept = [
     "此致\n敬礼！",
     "林\n远山公司\n2026年3月9日",
     "Anna Miller\nYuanshan Co., Ltd.",
-    "开票信息\n名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，3 栋 1201",
-    "第二条 租期\n2.1 自2026年4月1日起，至2027年3月31日止。",
+    "请按时参加，勿迟到。\n行政部",
+    "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，软件园二期 3 栋 1201 室\n电话：025",
+    "2.1 自2026年4月1日起，至2027年3月31日止\n2.2 押金两个月",
   ];
-  const draft = `${kept.join("\n\n").replace("林", "**林**")}\n\n收入增长\n明显，达到\n3 倍\n\nWe grew, and\nwon\n\n精度\n功耗\n---`;
-  const paragraphs = [...kept, "收入增长明显，达到 3 倍", "We grew, and won"].map((text) => `paragraph: ${text}`);
-  expect(read(draft)).toEqual([...paragraphs, "paragraph: 精度\n功耗", "thematicBreak: "]);
+  const wrapped = ["第三季度收入增长明显，达到 3,280 万元，比去年同期多出一成以上，主要来自华", "东地区的新客户。"];
+  const draft = [...kept, wrapped.join("\n"), "We grew, and\nwon", "精度\n功耗\n==="]
+    .join("\n\n")
+    .replace("林", "**林**");
+  const paragraphs = [...kept, wrapped.join(""), "We grew, and won"].map((text) => `paragraph: ${text}`);
+  expect(read(draft)).toEqual([...paragraphs, "heading: 精度\n功耗"]);
 });
 
 test.each([
@@ -70,16 +74,6 @@ test.each([
     "a line below the names of a table that lacks a column",
     "| 事项 | 负责人 | 截止 |\n|---|---|\n| 展位 | 王磊 | 1月10日 |",
     ["table: 事项|负责人|截止|展位|王磊|1月10日"],
-  ],
-  [
-    "a signature right below the last sentence",
-    "请按时参加，\n**勿迟到**。\n行政部\n2026年3月9日",
-    ["paragraph: 请按时参加，勿迟到。", "paragraph: 行政部\n2026年3月9日"],
-  ],
-  [
-    "a line right below a text",
-    "合计 18,000 元\n---\n附注",
-    ["paragraph: 合计 18,000 元", "thematicBreak: ", "paragraph: 附注"],
   ],
   [
     "indented paragraphs",

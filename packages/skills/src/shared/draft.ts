@@ -48,7 +48,7 @@ const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** `known` are the settings that the document has; any other is a mistake. */
 export function parseDraft(text: string, known: readonly string[]): Draft {
-  const given = unwrap(dropForbidden(text.replace(/^\uFEFF/, "")));
+  const given = unwrap(dropForbidden(text.replace(/^\uFEFF/, "").replaceAll("\r\n", "\n")));
   const block = SETTINGS.exec(given);
   const settings: Draft["settings"] = {};
   for (const line of block?.[1]?.split(/\r?\n/) ?? []) {
@@ -64,11 +64,10 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
   const body = given.slice(block?.[0].length ?? 0);
   const source = body.replace(DATE, `$1${GUARD}`).replace(HEADING, `$& ${GUARD}`).replace(TABLE_HEAD, fitLine);
   const content = parseWithHtml(source, parseMarkdown);
-  content.children = content.children.flatMap(partFromLine).flatMap(readIndented);
+  content.children = content.children.flatMap(readIndented);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
-  content.children = content.children.flatMap(partSignature);
-  keepShortLines(content);
+  endLines(content);
   joinLines(content);
   takeWidths(content);
   return { settings, content };
@@ -109,13 +108,6 @@ function fitLine(whole: string, names: string, end: string): string {
   const count = (row: string) => row.match(/(?<!\\)\|/g)!.length - 1;
   const isRight = count(names) === count(whole.slice(names.length));
   return isRight ? whole : `${names}${end}|${" --- |".repeat(count(names))}`;
-}
-
-/** Right below a text, "---" would make it a heading. It parts slides, and is nothing in other documents. */
-function partFromLine(node: RootContent): RootContent[] {
-  const lines = node.position ? node.position.end.line - node.position.start.line : 0;
-  if (node.type !== "heading" || node.depth !== 2 || lines === 0) return [node];
-  return [{ type: "paragraph", children: node.children }, { type: "thematicBreak" }];
 }
 
 /** Chinese paragraphs begin with blanks. Four of them would make code of a paragraph, which has no lines of "```" around it. */
@@ -173,69 +165,53 @@ function widen({ children: [first, ...others] }: Table): void {
 
 const text = (value: string): Text => ({ type: "text", value });
 
-/** Nobody wraps a text before this many Latin letters. */
-const SHORTEST_WRAP = 40;
+const SENTENCE_END = /[。！？：；]$/;
 
-/** What sentences have, which may go on in the next line. */
-const SENTENCE = /[，。；]|[a-z][,;.] [a-z]/;
+/** The beginning of a point that is numbered by hand, or of a detail such as "电话：". */
+const ITEM = /^(?:[（(]?[\d一二三四五六七八九十]+[、.）)](?!\d)|[①-⑳•·]|[^，。；：:]{1,8}[：:])/;
 
-/** The beginning of a line that gives one detail, as in "税号：9132…", or one clause, as in "第二条 租期" and "2.1 甲方…". */
-const DETAIL = /^(?:[^，。；：:]{1,16}[：:].|第.{1,4}条[ \u3000]|\d+(?:\.\d+)+[ \u3000])/;
-
-/** The beginning of a point that is numbered by hand, as in "1、", "（2）" and "三、", or the indent of a paragraph. */
-const POINT = /^(?:\u3000\u3000|[\d一二三四五六七八九十]+、|[（(][\d一二三四五六七八九十]+[）)]|[①-⑳])/;
-
-/** The lines of a signature, an address or details end where they do in the draft. Joined, they would make no sense. */
-function keepShortLines(node: Nodes): void {
-  if (!("children" in node)) return;
-  if (node.type !== "paragraph") {
-    for (const child of node.children) keepShortLines(child);
-    return;
-  }
-  const whole = plainText(node);
-  const lines = whole.split("\n");
-  const isShort = (line: string) => textWidth(line) <= SHORTEST_WRAP;
-  const areShort = !SENTENCE.test(whole) && lines.slice(0, -1).every(isShort);
-  const [first = "", ...others] = lines;
-  const arePoints = others.every((line) => POINT.test(line));
-  // Details may stand below a title.
-  const areDetails = (isShort(first) || DETAIL.test(first)) && others.every((line) => DETAIL.test(line));
-  const isMeant = areShort || arePoints || areDetails;
-  if (isMeant && !node.children.some(({ type }) => type === "image")) endLines(node);
+/** Lines of Chinese text end where they do in the draft. Only in wrapped text, as from a PDF, a full line goes on in the next. */
+function goesOn(line: string, next = ""): boolean {
+  const [word = ""] = /^[!-~]+/.exec(next) ?? [];
+  const width = textWidth(line + word);
+  return width >= 60 && width <= 120 && !SENTENCE_END.test(line) && !ITEM.test(next);
 }
 
-/** A signature may follow right below the last sentence, without an empty line. */
-function partSignature(node: RootContent): RootContent[] {
-  if (node.type !== "paragraph") return [node];
-  const lines = plainText(node).split("\n");
-  const last = lines.findLastIndex((line) => SENTENCE.test(line) || textWidth(line) > SHORTEST_WRAP);
-  if (last === lines.length - 1 || !/[。！？]$/.test(lines[last] ?? "")) return [node];
-  let rest = lines.slice(0, last + 1).join("\n").length;
-  const place = node.children.findIndex((child) => {
-    const { length } = plainText(child);
-    if (rest < length) return true;
-    rest -= length;
-    return false;
-  });
-  const child = node.children[place]!;
-  if (child.type !== "text" && child.type !== "break") return [node];
-  const [before, after] = child.type === "text" ? [child.value.slice(0, rest), child.value.slice(rest + 1)] : [];
-  return [
-    { ...node, children: [...node.children.slice(0, place), ...(before ? [text(before)] : [])] },
-    { ...node, children: [...(after ? [text(after)] : []), ...node.children.slice(place + 1)] },
-  ];
-}
+/** Other languages are often wrapped by hand. There, only short lines that are no sentence end where they do. */
+const isSignature = (node: Nodes, lines: readonly string[]) =>
+  lines.every((line) => textWidth(line) <= 40 && !/[a-z][,;.] [a-z]/.test(line)) &&
+  "children" in node &&
+  node.children.every(({ type }) => type === "text" || type === "strong" || type === "break");
 
 function endLines(node: Nodes): void {
   if (!("children" in node)) return;
-  node.children = (node.children as Nodes[]).flatMap((child): Nodes[] => {
-    endLines(child);
-    if (child.type !== "text" || !child.value.includes("\n")) return [child];
-    return child.value.split("\n").flatMap((line, index) => {
-      const ended: Nodes[] = index > 0 ? [{ type: "break" }] : [];
-      return line ? [...ended, text(line)] : ended;
+  if (node.type !== "paragraph" && node.type !== "heading") {
+    for (const child of node.children) endLines(child);
+    return;
+  }
+  const lines = plainText(node).split("\n");
+  const isChinese = lines.some((line) => /\p{Script=Han}/u.test(line));
+  if (node.children.some(({ type }) => type === "image")) return;
+  if (isChinese || isSignature(node, lines))
+    endSome(
+      node,
+      lines.map((line, index) => isChinese && goesOn(line, lines[index + 1])),
+    );
+}
+
+/** `goOn` says it of each line. */
+function endSome(paragraph: Nodes, goOn: readonly boolean[]): void {
+  let line = 0;
+  const read = (node: Nodes): Nodes[] => {
+    if (node.type === "break") line++;
+    if ("children" in node) node.children = (node.children as Nodes[]).flatMap(read) as typeof node.children;
+    if (node.type !== "text") return [node];
+    const parts = node.value.split(/(\n)/).map((part): Nodes => {
+      return part === "\n" && !goOn[line++] ? { type: "break" } : text(part);
     });
-  }) as typeof node.children;
+    return parts.filter((part) => part.type === "break" || plainText(part) !== "");
+  };
+  read(paragraph);
 }
 
 /** A line's end inside a paragraph is a space, except between Chinese characters, where it is nothing. */
