@@ -10,6 +10,10 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 // The agent has nothing but this line to put its operation right.
 test.each([
+  [
+    { op: "format", sheet: "表", range: "A1", numberFormat: "保留两位小数" },
+    'numberFormat：应为格式代码，如 "#,##0.00"、"0.0%"、"yyyy-mm-dd"',
+  ],
   [{ op: "format", sheet: "表", range: "A1", fill: "yellow" }, 'fill：应为六位颜色，如 "FFF2CC"；去掉底色写 "none"'],
   [{ op: "format", sheet: "表", range: "A1", border: "thick" }, "border：可用的有 all、bottom、none"],
   [{ op: "insertRows", sheet: "表", before: 0 }, "before：从 1 开始"],

@@ -10,12 +10,17 @@ import { operation, text } from "./operation.ts";
 const color = text.check(z.regex(/^#?[0-9a-f]{6}$/i, '应为六位颜色，如 "C00000"'));
 const fill = text.check(z.regex(/^(#?[0-9a-fA-F]{6}|none)$/, '应为六位颜色，如 "FFF2CC"；去掉底色写 "none"'));
 
+/** Any other text would stand in place of the numbers, as "保留两位小数" or "万元". */
+const numberFormat = text.check(
+  z.regex(/^(?!.*[#0]，[#0]).*([0#?@;ymdhs]|aaa|general)/is, '应为格式代码，如 "#,##0.00"、"0.0%"、"yyyy-mm-dd"'),
+);
+
 export const lookOperations = [
   operation("format", {
     fields: {
       sheet: text,
       range: text,
-      numberFormat: z.optional(text),
+      numberFormat: z.optional(numberFormat),
       bold: z.optional(z.boolean()),
       italic: z.optional(z.boolean()),
       size: z.optional(z.number()),
