@@ -103,7 +103,7 @@ describe("working pages", () => {
       <label>收件人 <input value=王老师></label> <input type=password aria-label=密码 value=secret>
       <label>日期 <input type=date value=2026-12-30></label>
       <label><input type=checkbox checked> 回执</label>
-      <select aria-label=优先级><option>普通<option>高</select> <button disabled>发送</button>
+      <select aria-label=优先级><option>普通<option value=2>高</select> <button disabled>发送</button>
       <p>请看 <b>附件</b>。</p> <div style="cursor: pointer">展开</div>
       <div style="height: 0; overflow: hidden"><button>藏</button></div>`);
     const { elements } = await browser.observe(id);
@@ -133,8 +133,11 @@ describe("working pages", () => {
     ]);
     const ref = (name: string) => elements.find((element) => element.name === name)!.ref!;
     await expect(browser.click(id, ref("发送"))).rejects.toThrow("button「发送」 现在不可用");
-    await browser.selectOption(id, { ref: ref("优先级"), label: "高" });
-    expect(await run(id, "document.querySelector('select').value")).toBe("高");
+    // A label may be given as a value, as it is shown.
+    await browser.selectOption(id, { ref: ref("优先级"), value: "高" });
+    expect(await run(id, "document.querySelector('select').value")).toBe("2");
+    await browser.selectOption(id, { ref: ref("优先级"), label: "普通" });
+    expect(await run(id, "document.querySelector('select').value")).toBe("普通");
   });
 
   test("frames are part of the page, including those of other sites", async () => {

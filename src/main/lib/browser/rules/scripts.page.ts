@@ -400,9 +400,11 @@ export function chooseOption({ selector, value, label, index }: BrowserSelectOpt
   }
   if (select.disabled) return { ok: false, error: "这个下拉框现在不可用。" };
   const options = [...select.options];
-  const isWanted = (option: HTMLOptionElement) =>
-    value === undefined ? option.label === label || option.text === label : option.value === value;
-  const chosen = index ?? options.findIndex(isWanted);
+  // Observations show the labels as values.
+  const name = value ?? label ?? "";
+  const ofValue = value === undefined ? -1 : options.findIndex((option) => option.value === value);
+  const ofLabel = options.findIndex((option) => option.label === name || option.text === name);
+  const chosen = index ?? (ofValue < 0 ? ofLabel : ofValue);
   const option = options[chosen];
   if (!option) {
     const labels = options.slice(0, 50).map(({ label, text }) => label || text);
