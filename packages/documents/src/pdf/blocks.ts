@@ -10,27 +10,34 @@ export function linesToBlocks(lines: readonly Line[]): Block[] {
   const blocks: Block[] = [];
   for (const [index, line] of lines.entries()) {
     const last = blocks.at(-1)?.at(-1);
-    if (last && isPartOfCell(lines, index, last, blocks.at(-2))) blocks.at(-1)!.push(line);
+    if (last && isPartOfCell(lines, index, last, blocks)) blocks.at(-1)!.push(line);
     else blocks.push([line]);
   }
   return blocks;
 }
 
 /** Words below an amount and small print begin another text, unless the row above them goes on. */
-function isPartOfCell(lines: readonly Line[], index: number, above: Line, before: Block | undefined): boolean {
+function isPartOfCell(lines: readonly Line[], index: number, above: Line, blocks: readonly Block[]): boolean {
   const line = lines[index]!;
   const isSmall = line.size < above.size && !isNextLine(line, above);
   if (!isNextLine(isSmall ? { ...line, size: above.size } : line, above)) return false;
   const isBelowAmount = isFigure(above.text) && !isFigure(line.text) && line.left < above.left;
   if (!isSmall && !isBelowAmount) return true;
-  // The figures of a dashboard have their names below them, and no text before them in a row.
-  if (isFigure(above.text) && !(before && isBeside(before, [above]))) return false;
+  if (isFigure(above.text) && isOnDashboard([above, line], blocks)) return false;
   let end = index + 1;
   while (lines[end] && isNextLine(lines[end]!, lines[end - 1]!)) end++;
   const next = lines[end];
   if (!next || next.left < above.right || (isSmall && !isAmount(next))) return false;
   const [height, space] = [middleOf(next), next.size * SAME_LINE];
   return height > middleOf(isSmall ? line : lines[end - 1]!) + space && height < middleOf(above) + space;
+}
+
+/** There, figures stand beside one another with their names below them. In a table, another cell comes first. */
+function isOnDashboard(figure: Block, blocks: readonly Block[]): boolean {
+  const before = blocks.at(-2);
+  if (!before || !isBeside(before, figure)) return true;
+  const other = blocks.at(-3)?.at(-1);
+  return other !== undefined && isFigure(other.text) && isMet(other, before[0]!) && other.y > before[0]!.y;
 }
 
 /** Whether a line goes on with the text above it. */

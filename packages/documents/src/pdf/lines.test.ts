@@ -458,14 +458,17 @@ test("a name right beside a code is a cell of its own, and what follows the same
 });
 
 test.each([
-  ["at the top", 0],
-  ["in the middle", 6],
-])("words below a price belong to it, and its row goes on %s", (_, drop) => {
+  ["at the top", 0, ["每件含税"]],
+  ["in the middle", 6, ["每件含税"]],
+  ["beside the words", 12, ["每件含税", "另加运费"]],
+])("words below a price belong to it, and its row goes on %s", (_, drop, words) => {
   const row = (y: number, [name, price, amount]: [string, string, string]) => [
-    ...[piece(name, 0, y + drop), piece(price, 110, y), piece("每件含税", 100, y + 12), piece(amount, 200, y + drop)],
+    ...[piece(name, 0, y + drop), piece(price, 110, y), ...words.map((text, at) => piece(text, 100, y + 12 + at * 12))],
+    piece(amount, 200, y + drop),
   ];
-  const page = [...row(0, ["水管", "8.0", "16.0"]), ...row(40, ["龙头", "3.5", "70.0"])];
-  expect(layOutPage(page)).toBe("水管\t8.0 每件含税\t16.0\n龙头\t3.5 每件含税\t70.0");
+  const page = [...row(0, ["水管", "8.0", "16.0"]), ...row(50, ["龙头", "3.5", "70.0"])];
+  const below = words.join("");
+  expect(layOutPage(page)).toBe(`水管\t8.0 ${below}\t16.0\n龙头\t3.5 ${below}\t70.0`);
 });
 
 test("on a dashboard, the names below figures that stand beside one another stay with them", () => {
