@@ -42,6 +42,15 @@ test.each([
     undefined,
   ],
   [
+    "other months, as it says",
+    [
+      ["1月", 2],
+      ["2月", 5],
+      ["合计（1月）", "=SUM(B2:B2)"],
+    ],
+    undefined,
+  ],
+  [
     "a target",
     [
       ["甲", 2],

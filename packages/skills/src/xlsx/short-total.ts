@@ -14,10 +14,10 @@ export function findLeftOut(workbook: Workbook, sheet: Sheet, row: number, colum
   const [, from = "", , to = "", end] = SUM.exec(sheet.cell(row, column)?.formula?.replaceAll("$", "") ?? "") ?? [];
   const last = Number(end);
   const isOwn = [from, to].every((name) => name && columnNumber(name) === column);
+  if (!isOwn || last >= row - 1) return undefined;
   const names = rowTexts(workbook, sheet, row);
-  // "合计（未税）" leaves something out on purpose.
-  const isWhole = isTotal(names) && !names.some((name) => /[不未除]/.test(name));
-  if (!isOwn || last >= row - 1 || !isWhole) return undefined;
+  // "合计（未税）" and "合计（1-6月）" leave something out on purpose. "合计（万元）" doesn't.
+  if (!isTotal(names) || names.some((name) => /[不未除]|[（(](?!.*元)/.test(name))) return undefined;
   const formula = sheet.cell(last, column)?.formula;
   for (let next = last + 1; next < row; next++) {
     const cell = sheet.cell(next, column);

@@ -250,11 +250,12 @@ test("an amount that was written in quotes is reported, because sums don't inclu
   expect(await readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
 
-test("a day that doesn't exist is reported also among texts", () => {
+test("a day that doesn't exist is reported also among texts, but not the number of a contract", () => {
   const rows = [
     ["事项", "截止"],
     ["展会", "待定"],
     ["盘点", "2027/2/29"],
+    ["2026-21-01", "待定"],
   ];
   const [line] = change(blankWorkbook(), { op: "addSheet", name: "排期", rows }).lines;
   expect(line).toMatch(/注意：B3 里的日期存成了文本（或没有这一天）/);

@@ -142,8 +142,8 @@ const ROUND_AMOUNT = /^((约|共|近|人民币|[¥￥$€])?\s*\d[\d.,，]*\s*[�
 /** A day as people say it, such as "3月9日" or "3/9（周一）". */
 const DAY = /^((\d{2,4}[年/.-])?\d{1,2}[月/.-]\d{1,2}([日号\s（(]|$)|\d{1,2}[/.-]\d{1,2}[/.-]\d{4}$)/;
 
-/** A whole date that can't be read, such as 2027/2/29. */
-const NO_DAY = /^\d{4}[-/年]\d{1,2}[-/月]\d{1,2}日?$/;
+/** A day that its month doesn't have, such as 2027/2/29. "2026-21-01" is rather the number of a contract. */
+const NO_DAY = /^(19|20)\d\d[-/年](0?[2469]|11)[-/月](29|3[01])日?$/;
 
 /**
  * Warns of amounts and days that are given as texts, such as "2,000", "3万" and "3月9日": people read them like the others,
