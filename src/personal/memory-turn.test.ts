@@ -193,10 +193,11 @@ test("the agent is asked for the name if the person wants a rule about a custome
 });
 
 test("a long number that the person hasn't said is checked once", async () => {
-  const { call } = await turn("周敏的手机是138-1234-0000，记一下，还有名片上的分机号");
+  const { call } = await turn("周敏的手机是138.1234 5678，座机(010)88886666，房租1.5万，记一下，还有名片上的分机号");
   const write = (content: string) => call("write", { content, topic: "工作背景" });
-  await expect(write("周敏的手机是13812340001")).rejects.toThrow("用户没有说过“13812340001”");
-  await expect(write("周敏的手机是13812340000")).resolves.toMatchObject({ saved: true });
+  await expect(write("周敏的手机是13812345679")).rejects.toThrow("用户没有说过“13812345679”");
+  await expect(write("周敏的手机是13812345678，座机01088886666")).resolves.toMatchObject({ saved: true });
+  await expect(write("房租15000元")).resolves.toMatchObject({ saved: true });
   await expect(write("名片上的分机号是88123")).rejects.toThrow("没有说过");
   await expect(write("名片上的分机号是88123")).resolves.toMatchObject({ saved: true });
 });

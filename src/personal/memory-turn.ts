@@ -144,8 +144,8 @@ const WITH_NAME =
   "请照原话再写，一次一句；其中的“他”“这家”或“我”如果是别人，换成用户在这个工作里说过的名称。他没说过的，先问他要不要这样记住。";
 const NAME_OR_REPEAT = "写上名称再保存；没有名称可写，就照原样再调用一次 memory_write。";
 const CHECK_OR_REPEAT = "与他的原话核对后再写；确实没有写错，就照原样再调用一次。";
-/** A telephone number, an account and the like. Models mistake a digit. */
-const LONG_NUMBER = /\d{5,}/g;
+/** A telephone number, an account and the like. Models mistake a digit. 15000 was perhaps said as "1.5万". */
+const LONG_NUMBER = /\d{5,}(?<!00)(?!\d)/g;
 const REFUSALS = [NOT_ASKED, WITH_NAME, NAME_OR_REPEAT];
 
 function buildTools(
@@ -183,7 +183,7 @@ function buildTools(
     const known = [...said, ...(await earlierTexts()), ...memory.read().entries.map(({ content }) => content)].join(
       "\n",
     );
-    const plain = known.normalize("NFKC").replace(/(?<=\d)[ ,-](?=\d)/g, "");
+    const plain = known.normalize("NFKC").replace(/[^\p{L}\d]/gu, "");
     return numbers.find((number) => !plain.includes(number));
   };
   /** What the agent was told once: entries that are like what it wants to add, a missing name, a number that nobody said. */
