@@ -51,16 +51,19 @@ test("lines end where they do in the draft, except in wrapped text", () => {
   const kept = [
     "此致\n敬礼！",
     "林\n远山公司\n2026年3月9日",
-    "Anna Miller\nYuanshan Co., Ltd.",
+    "Attendees: Wang Lei, Anna Miller, John Smith\nLocation: Room 3",
     "请按时参加，勿迟到。\n行政部",
     "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，软件园二期 3 栋 1201 室\n电话：025",
-    "2.1 自2026年4月1日起，至2027年3月31日止\n2.2 押金两个月",
+    "2.1 甲方将南京市江宁区将军大道8号的房屋出租给乙方作办公使用，期限三年\n2.2 押金两个月",
+    "千淘万漉虽辛苦，\n吹尽狂沙始到金。",
   ];
-  const wrapped = ["第三季度收入增长明显，达到 3,280 万元，比去年同期多出一成以上，主要来自华", "东地区的新客户。"];
-  const draft = [...kept, wrapped.join("\n"), "We grew, and\nwon", "精度\n功耗\n==="]
+  // As in a letter of an authority, which has 28 characters in a line.
+  const wrapped = "第三季度收入增长明显，比去年同期多出一成以上，主要来自华东地区的新客户。".repeat(4);
+  const comma = ["兹证明李梅自2021年7月起在我公司工作，", "现任产品部经理。"];
+  const draft = [...kept, wrapped.replace(/.{28}/g, "$&\n"), comma.join("\n"), "We grew, and\nwon", "精度\n功耗\n==="]
     .join("\n\n")
     .replace("林", "**林**");
-  const paragraphs = [...kept, wrapped.join(""), "We grew, and won"].map((text) => `paragraph: ${text}`);
+  const paragraphs = [...kept, wrapped, comma.join(""), "We grew, and won"].map((text) => `paragraph: ${text}`);
   expect(read(draft)).toEqual([...paragraphs, "heading: 精度\n功耗"]);
 });
 

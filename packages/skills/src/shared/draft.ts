@@ -1,6 +1,6 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
 import { dropForbidden } from "@velmora/documents/xml-text.ts";
-import type { Code, Definition, LinkReference, Nodes, Root, RootContent, Table, Text } from "mdast";
+import type { Code, Definition, Heading, LinkReference, Nodes, Paragraph, Root, RootContent, Table, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
@@ -41,6 +41,9 @@ const DATE = /^([ \t>*+-]*\d{4})(?=\. +\d{1,2}\. *\d)/gm;
 /** "##一、概述", which lacks its blank. */
 const HEADING = /^#{2,6}(?=[\p{Script=Han}（【“])/gmu;
 
+/** What names a table or a chart may stand right below another text. */
+const CAPTION = /^(?=[表图][:：])/gm;
+
 /** The names of a table's columns, and the line below them. */
 const TABLE_HEAD = /^([ \t]*\|.*\|)([ \t]*\r?\n)[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*$/gm;
 
@@ -62,7 +65,11 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
   }
   const body = given.slice(block?.[0].length ?? 0);
-  const source = body.replace(DATE, `$1${GUARD}`).replace(HEADING, `$& ${GUARD}`).replace(TABLE_HEAD, fitLine);
+  const source = body
+    .replace(DATE, `$1${GUARD}`)
+    .replace(HEADING, `$& ${GUARD}`)
+    .replace(CAPTION, "\n")
+    .replace(TABLE_HEAD, fitLine);
   const content = parseWithHtml(source, parseMarkdown);
   content.children = content.children.flatMap(readIndented);
   readReferences(content);
@@ -165,38 +172,61 @@ function widen({ children: [first, ...others] }: Table): void {
 
 const text = (value: string): Text => ({ type: "text", value });
 
-const SENTENCE_END = /[。！？：；]$/;
+const SENTENCE_END = /[。！？：；][”’」）)]*$/;
 
-/** The beginning of a point that is numbered by hand, or of a detail such as "电话：". */
-const ITEM = /^(?:[（(]?[\d一二三四五六七八九十]+[、.）)](?!\d)|[①-⑳•·]|[^，。；：:]{1,8}[：:])/;
+/** The beginning of a point that is numbered by hand, or of a detail such as "电话：025". */
+const ITEM = /^(?:[（(]?[\d一二三四五六七八九十]+[、.）)](?!\d)|[①-⑳•·]|[^，。；：:]{1,8}[：:].)/;
 
-/** Lines of Chinese text end where they do in the draft. Only in wrapped text, as from a PDF, a full line goes on in the next. */
-function goesOn(line: string, next = ""): boolean {
-  const [word = ""] = /^[!-~]+/.exec(next) ?? [];
-  const width = textWidth(line + word);
-  return width >= 60 && width <= 120 && !SENTENCE_END.test(line) && !ITEM.test(next);
+/** In Latin letters, like all widths here. Nobody wraps a text before. */
+const SHORTEST_WRAP = 50;
+const LONGEST_VERSE = 24;
+/** So many lines of about the same width aren't there by chance. */
+const FEWEST_WRAPS = 4;
+
+/**
+ * Lines of Chinese text end where they do in the draft. They go on in the next only in wrapped text, as from a PDF, where
+ * all have about the same width, and behind a comma, except in verses. Returns whether one does.
+ */
+function findWraps(texts: readonly string[]): (line: string, next: string | undefined) => boolean {
+  /** With the word that had no room. 0 if the line has an end of its own. */
+  const widthOf = (line: string, next: string | undefined) =>
+    !next || SENTENCE_END.test(line) || ITEM.test(next) ? 0 : textWidth(line + /^(?:[!-~]+|[\s\S])/u.exec(next)![0]);
+  const widths = texts.flatMap((text) => text.split("\n").map((line, index, lines) => widthOf(line, lines[index + 1])));
+  const isNear = (width: number, least: number) => width >= least && width <= least * 1.2;
+  let [wrap, most] = [Number.POSITIVE_INFINITY, FEWEST_WRAPS - 1];
+  for (const least of new Set(widths)) {
+    const count = widths.filter((width) => isNear(width, least)).length;
+    if (least >= SHORTEST_WRAP && count > most) [wrap, most] = [least, count];
+  }
+  return (line, next) => {
+    const width = widthOf(line, next);
+    return isNear(width, wrap) || (/[，、]$/.test(line) && width > LONGEST_VERSE);
+  };
 }
 
 /** Other languages are often wrapped by hand. There, only short lines that are no sentence end where they do. */
-const isSignature = (node: Nodes, lines: readonly string[]) =>
-  lines.every((line) => textWidth(line) <= 40 && !/[a-z][,;.] [a-z]/.test(line)) &&
-  "children" in node &&
+const isSignature = (node: Paragraph | Heading, lines: readonly string[]) =>
+  lines.every((line) => textWidth(line) < SHORTEST_WRAP && !/[a-z][,;.] [a-z]/.test(line)) &&
   node.children.every(({ type }) => type === "text" || type === "strong" || type === "break");
 
-function endLines(node: Nodes): void {
-  if (!("children" in node)) return;
-  if (node.type !== "paragraph" && node.type !== "heading") {
-    for (const child of node.children) endLines(child);
-    return;
+function endLines(content: Root): void {
+  const paragraphs = paragraphsOf(content);
+  const goesOn = findWraps(paragraphs.map(plainText));
+  for (const node of paragraphs) {
+    const lines = plainText(node).split("\n");
+    const isChinese = lines.some((line) => /\p{Script=Han}/u.test(line));
+    if (node.children.some(({ type }) => type === "image")) continue;
+    if (isChinese || isSignature(node, lines))
+      endSome(
+        node,
+        lines.map((line, index) => isChinese && goesOn(line, lines[index + 1])),
+      );
   }
-  const lines = plainText(node).split("\n");
-  const isChinese = lines.some((line) => /\p{Script=Han}/u.test(line));
-  if (node.children.some(({ type }) => type === "image")) return;
-  if (isChinese || isSignature(node, lines))
-    endSome(
-      node,
-      lines.map((line, index) => isChinese && goesOn(line, lines[index + 1])),
-    );
+}
+
+function paragraphsOf(node: Nodes): (Paragraph | Heading)[] {
+  if (node.type === "paragraph" || node.type === "heading") return [node];
+  return "children" in node ? (node.children as Nodes[]).flatMap(paragraphsOf) : [];
 }
 
 /** `goOn` says it of each line. */
