@@ -45,7 +45,7 @@ interface Numbering {
   instance: number;
 }
 
-export interface Frame extends Pick<Dress, "text" | "tableSize" | "chartColors" | "numbering"> {
+export interface Frame extends Pick<Dress, "text" | "isIndented" | "tableSize" | "chartColors" | "numbering"> {
   /** The file of the draft. The paths of pictures are relative to it. */
   file: string;
   /** The width of the text area, in twentieths of a point. */
@@ -105,7 +105,7 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
               ...(index < lines.length - 1 && { spacing: { after: 0 } }),
               ...(line.children.some(({ type }) => type === "image") && { spacing: PICTURE_LINE }),
               ...style,
-              children: inlines(line.children),
+              children: inlines(frame.isIndented ? withoutIndent(line.children) : line.children),
             }),
         );
       }
@@ -309,13 +309,19 @@ export function endOfText(children: readonly RootContent[]): number {
 }
 
 /** Indented or justified text needs a paragraph for each line: Word indents only the first, and stretches the others. */
-function linesOf(paragraph: DraftParagraph): DraftParagraph[] {
+export function linesOf(paragraph: DraftParagraph): DraftParagraph[] {
   const lines: DraftParagraph[] = [{ ...paragraph, children: [] }];
   for (const child of paragraph.children) {
     if (child.type === "break") lines.push({ ...paragraph, children: [] });
     else lines.at(-1)!.children.push(child);
   }
   return lines;
+}
+
+/** Many drafts indent their paragraphs with two wide blanks. */
+function withoutIndent([first, ...others]: PhrasingContent[]): PhrasingContent[] {
+  if (first?.type !== "text") return first ? [first, ...others] : [];
+  return [{ ...first, value: first.value.replace(/^\u3000{2}(?!\u3000)/, "") }, ...others];
 }
 
 /** An empty paragraph, as space after a table or a block of code. */

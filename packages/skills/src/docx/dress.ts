@@ -38,6 +38,8 @@ export interface Dress {
   numbering: INumberingOptions;
   /** The options of ordinary paragraphs. */
   text: IParagraphOptions;
+  /** Whether their first lines are indented. */
+  isIndented: boolean;
   /** The font size in tables, in half points. */
   tableSize: number;
   chartColors: string[];
@@ -84,6 +86,7 @@ export function dress(settings: Draft["settings"]): Dress {
     tableStyles: paint(tableStyles(tableSize)),
     numbering: indentLists(paint(NUMBERING), body),
     text: body ? { style: BODY } : {},
+    isIndented: Boolean(indent),
     styles: {
       ...styles,
       default: {

@@ -47,7 +47,7 @@ const looksOf = (element: Element) => ({
 });
 
 test("a new document gets the formatting that its draft asks for, without cutting off pictures and titles", async () => {
-  const bytes = await makeDocument(`${DRAFT}\n此致\n敬礼！`, "-");
+  const bytes = await makeDocument(`${DRAFT}\n　　此致\n敬礼！`, "-");
   expectWhole(bytes);
   const { findStyle, file, blocks } = openDocument(bytes);
   expect(looksOf(findStyle("Title")!)).toMatchObject({ fonts: ["黑体"], sizes: ["44"] });
@@ -56,6 +56,8 @@ test("a new document gets the formatting that its draft asks for, without cuttin
   ]);
   // The addressees and the last greeting aren't indented.
   expect(blocks.map((block) => descendants(block, "w:ind").length)).toEqual([0, 1, 0, 0, 1]);
+  // Nor is a text indented twice.
+  expect(blocks.at(-2)!.textContent).toBe("此致");
   const distances = descendants(file.xml("word/styles.xml"), "w:spacing").filter((entry) => attribute(entry, "w:line"));
   expect(distances.filter((entry) => !attribute(entry, "w:lineRule"))).toEqual([]);
 });
@@ -67,7 +69,7 @@ test("an official document has page numbers at the outer edge, and its date at t
   expect(last).toEqual(["办公室", "2025年12月5日", "", "附件", "值班表"]);
   // A model may write the signature once more.
   const dated = draft.replace("2025年12月5日", "2025-12-05");
-  const bytes = await makeDocument(`${dated}\n\n<!-- 分页 -->\n\n联系部门：\n\n办公室\n\n办公室\n2025年12月5日`, "-");
+  const bytes = await makeDocument(`${dated}\n\n<!-- 分页 -->\n\n联系部门：\n\n办公室\n办公室\n2025年12月5日`, "-");
   expectWhole(bytes);
   const { blocks, file } = openDocument(bytes);
   expect(blocks.map((block) => block.textContent).slice(-4)).toEqual([

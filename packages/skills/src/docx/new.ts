@@ -4,7 +4,7 @@ import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
 import { DOCUMENT_SETTINGS, type Draft, inOneLine, isOn, parseDraft, plainText } from "../shared/draft.ts";
 import { textWidth } from "../shared/text-width.ts";
-import { createBlocks, endOfText, pageBreak } from "./blocks.ts";
+import { createBlocks, endOfText, linesOf, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
 import { dress, LOOK_SETTINGS } from "./dress.ts";
 
@@ -134,6 +134,10 @@ const DAY = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})$/;
 
 /** A signature that also stands at the end of the text would be there twice. A name below "联系人：" is none. */
 function dropSignature({ settings: { author, date }, content: { children } }: Draft): void {
+  const end = endOfText(children) - 1;
+  const ending = children[end];
+  // It may stand right below the last sentence.
+  if (ending?.type === "paragraph") children.splice(end, 1, ...linesOf(ending));
   for (let last = endOfText(children) - 1; last > 0; last--) {
     const lines = plainText(children[last]!).split("\n");
     const isSignature = lines.every((line) => line.trim() && [author, date].includes(line.trim()));
