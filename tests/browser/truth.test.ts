@@ -527,14 +527,23 @@ test("an amount that the agent changes in one row leaves the others as they are"
 test("what a field doesn't take of a text is told, but not what the page itself leaves out", async () => {
   const id = await core.visit(
     `<input type=number aria-label=金额 oninput="if (value) value = Number(value)">
-    <input maxlength=11 aria-label=电话><input maxlength=20 aria-label=手机 oninput="value = value.replace('+86', '')">`,
+    <input maxlength=11 aria-label=电话><input maxlength=20 aria-label=手机 oninput="value = value.replace('+86', '').replace(/\\D/g, '')">`,
   );
   const refs = (await observe(id)).flatMap(({ ref }) => ref ?? []);
   const fill = async (at: number, text: string) => {
     const { trace } = await core.browser.fill(id, refs[at]!, text);
     return /只收下了 (\d+) 个/.exec(trace.at(-1)!.summary)?.[1];
   };
-  expect([await fill(0, "3万"), await fill(0, "三万"), await fill(1, "138-1234-5678")]).toEqual(["1", "0", "11"]);
+  for (const [at, text, length] of [
+    [0, "3万", "1"],
+    [0, "三万", "0"],
+    [0, "3 million", "1"],
+    [0, "10x20", "4"],
+    [1, "138-1234-5678", "11"],
+    [2, "3万", "1"],
+  ] as const) {
+    expect(await fill(at, text)).toBe(length);
+  }
   for (const [at, text] of [
     [0, "1,200.00元"],
     [1, "13812345678"],

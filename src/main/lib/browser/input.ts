@@ -104,9 +104,9 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
  */
 async function tellLoss(action: Action, target: BrowserElementRef, text: string): Promise<string> {
   const question = `function () {
-    const isTooLong = this.maxLength > 0 && this.maxLength < ${text.length};
-    const isCut = this.type === "number" ? ${MULTIPLIED.test(text)} || !this.value : isTooLong;
-    return isCut ? this.value : undefined;
+    const [isNumber, hasLimit] = [this.type === "number", this.maxLength > 0];
+    const isCut = isNumber ? !this.value : hasLimit && this.maxLength < ${text.length};
+    return isCut || (${OTHER_NUMBER.test(text)} && (isNumber || hasLimit)) ? this.value : undefined;
   }`;
   let value: unknown;
   const unseen = await unlessBusy(async () => {
@@ -116,7 +116,8 @@ async function tellLoss(action: Action, target: BrowserElementRef, text: string)
   return `。注意：字段只收下了 ${[...value].length} 个字符，其余的丢了。请重填：文字写短些，金额和号码只写数字，如 30000`;
 }
 
-const MULTIPLIED = /[百千万亿]|k\b/i;
+/** Such as "3万" and "3 million", or "10x20", which a field for numbers takes for 1020. */
+const OTHER_NUMBER = /[百千万亿]|([kKM]|illion)\b|\d\p{L}+\d/u;
 const countSigns = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 /** Returns what is to be said of it, if the page hasn't answered. */
