@@ -55,6 +55,7 @@ test("lines end where they do in the draft, except in wrapped text", () => {
     "请按时参加，勿迟到。\n行政部",
     "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，软件园二期 3 栋 1201 室\n电话：025",
     "2.1 甲方将南京市江宁区将军大道8号的房屋出租给乙方作办公使用，期限三年\n2.2 押金两个月",
+    "她笑了笑，把伞轻轻放在门边，\n　　窗外还在下雨",
     "千淘万漉虽辛苦，\n吹尽狂沙始到金。",
   ];
   // As in a letter of an authority, which has 28 characters in a line.

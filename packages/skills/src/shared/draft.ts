@@ -174,8 +174,8 @@ const text = (value: string): Text => ({ type: "text", value });
 
 const SENTENCE_END = /[。！？：；][”’」）)]*$/;
 
-/** The beginning of a point that is numbered by hand, or of a detail such as "电话：025". */
-const ITEM = /^(?:[（(]?[\d一二三四五六七八九十]+[、.）)](?!\d)|[①-⑳•·]|[^，。；：:]{1,8}[：:].)/;
+/** The beginning of an indented paragraph, of a point that is numbered by hand, or of a detail such as "电话：025". */
+const ITEM = /^(?:[（(]?[\d一二三四五六七八九十]+[、.）)](?!\d)|[①-⑳•·\u3000]|[^，。；：:]{1,8}[：:].)/;
 
 /** In Latin letters, like all widths here. Nobody wraps a text before. */
 const SHORTEST_WRAP = 50;
