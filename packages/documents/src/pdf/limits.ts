@@ -23,6 +23,8 @@ export const INDENT = 2.5;
 
 /** In the page's units: what begins at the same place differs by rounding only. */
 export const SAME_PLACE = 0.5;
+/** In the page's units: equal spaces between lines differ by a pixel where programs round the lines' places. */
+export const SAME_SPACE = 1;
 /** In the page's units: borders end in each other's width, or a little before. */
 export const SAME_BORDER = 2.5;
 

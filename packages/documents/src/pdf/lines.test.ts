@@ -520,6 +520,14 @@ test("words below an article that were written after its amount belong to it, al
   );
 });
 
+test("on a receipt with even lines, whose places are rounded, a name isn't a part of the article above", () => {
+  const article = (y: number, name: string, count: string, amount: string) => [
+    ...[piece(name, 0, y), piece(count, 10, y + 12.75), piece(amount, 150, y + 12.75)],
+  ];
+  const page = [...article(0, "办公椅", "1 x 32.40", "32.40"), ...article(24.75, "会议桌", "2 x 4.50", "9.00")];
+  expect(layOutPage(page)).toContain("1 x 32.40\t32.40\n会议桌");
+});
+
 test("the last sum keeps its own name, also where a line is drawn below the others and one has no amount", () => {
   const row = (y: number, name: string, amount: string) => [piece(name, 0, y), piece(amount, 150, y)];
   const page = [...row(0, "小计", "90"), ...row(13, "税", "10"), piece("已付", 0, 29), ...row(42, "应付", "100")];

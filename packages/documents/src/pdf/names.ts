@@ -1,6 +1,6 @@
 // Finds long names in the rows of a PDF's table, of which only one line stands beside the figures.
 import { type Block, isNextLine } from "./blocks.ts";
-import { SAME_PLACE } from "./limits.ts";
+import { SAME_PLACE, SAME_SPACE } from "./limits.ts";
 import { isAmount, isFigure, isMet } from "./span.ts";
 
 /** One line of a long name may stand beside the figures of its row, and the others above or below it. */
@@ -61,6 +61,7 @@ function findName(rows: readonly Block[][], at: number, step: 1 | -1): { cell: B
   );
   // Letters of another font may stand higher than the rest of their row, and so nearer to the title above.
   const raised = step < 0 ? cell[0]!.y - Math.min(...row.map(([first]) => first!.y)) : 0;
-  const isNearer = around >= gap(at, step) + raised + SAME_PLACE;
+  // On a receipt, the name below an amount is that of the next article.
+  const isNearer = around >= gap(at, step) + raised + (step < 0 ? SAME_PLACE : SAME_SPACE);
   return end !== at && !isOutside && isNearer ? { cell, count: Math.abs(end - at) } : undefined;
 }
