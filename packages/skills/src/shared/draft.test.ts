@@ -97,8 +97,8 @@ test.each([
 test("a draft that is a block of code as a whole is opened, and other code stays code", () => {
   const draft = "---\ntitle: 甲\n---\n# 乙\n\n```chart\n季度,额\n```";
   expect(parseDraft(`\`\`\`markdown\n${draft}\n\`\`\`\n`, ["title"])).toEqual(parseDraft(draft, ["title"]));
-  const example = "```markdown\n# 甲\n```\n\n乙\n\n```\n丙\n```";
-  expect(read(example)).toEqual(["code: # 甲", "paragraph: 乙", "code: 丙"]);
+  const example = "```markdown\n# 甲\n```\n\n乙\n\n```\n丙\n表：丁\n| a | b |\n|---|\n```";
+  expect(read(example)).toEqual(["code: # 甲", "paragraph: 乙", "code: 丙\n表：丁\n| a | b |\n|---|"]);
 });
 
 test.each([

@@ -41,11 +41,15 @@ const DATE = /^([ \t>*+-]*\d{4})(?=\. +\d{1,2}\. *\d)/gm;
 /** "##一、概述", which lacks its blank. */
 const HEADING = /^#{2,6}(?=[\p{Script=Han}（【“])/gmu;
 
+/** A block of code with the lines around it, which is found first, since it stays as it is. */
+const CODE = /^ {0,3}(`{3,}|~{3,}).*\n(?:.*\n)*? {0,3}\1[`~]*[ \t]*$/;
+const besideCode = ({ source }: RegExp) => new RegExp(`${CODE.source}|${source}`, "gm");
+
 /** What names a table or a chart may stand right below another text. */
-const CAPTION = /^(?=[表图][:：])/gm;
+const CODE_OR_CAPTION = besideCode(/^(?=[表图][:：])/);
 
 /** The names of a table's columns, and the line below them. */
-const TABLE_HEAD = /^([ \t]*\|.*\|)([ \t]*\r?\n)[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*$/gm;
+const CODE_OR_TABLE_HEAD = besideCode(/^([ \t]*\|.*\|)([ \t]*\n)[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*$/);
 
 const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
@@ -68,8 +72,10 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
   const source = body
     .replace(DATE, `$1${GUARD}`)
     .replace(HEADING, `$& ${GUARD}`)
-    .replace(CAPTION, "\n")
-    .replace(TABLE_HEAD, fitLine);
+    .replace(CODE_OR_CAPTION, (code) => code || "\n")
+    .replace(CODE_OR_TABLE_HEAD, (whole, _, names?: string, end?: string) =>
+      names ? fitLine(whole, names, end!) : whole,
+    );
   const content = parseWithHtml(source, parseMarkdown);
   content.children = content.children.flatMap(readIndented);
   readReferences(content);
