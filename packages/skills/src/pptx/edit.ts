@@ -12,6 +12,7 @@ import {
   setAttribute,
 } from "@velmora/documents/xml.ts";
 import * as z from "zod/mini";
+import { tellBelowTotal } from "../shared/below-total.ts";
 import { Problem } from "../shared/commands.ts";
 import { tellLongerNumbers } from "../shared/longer-numbers.ts";
 import { tellMarkdown } from "../shared/markdown-signs.ts";
@@ -142,7 +143,10 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
         const copies = copyRow(source, lastBehind.get(source) ?? source);
         for (const [index, cell] of copies.entries()) setLines(cell, cells[index]!);
         lastBehind.set(source, copies[0]!.parentNode as Element);
-        return `在第 ${slide} 页的表格${after ? `第 ${after} 行后` : "最后"}加一行${fit(slide, shape)}`;
+        const rows = rowsOf.get(shapeAt(slide, shape, "table", "表格"))!;
+        const textsOf = (row: Element) => childElements(row, "a:tc").map((cell) => cell.textContent ?? "");
+        const notes = fit(slide, shape) + tellBelowTotal(rows, textsOf, after ?? rows.length, cells);
+        return `在第 ${slide} 页的表格${after ? `第 ${after} 行后` : "最后"}加一行${notes}`;
       }
       case "deleteRow": {
         const { slide, shape, row } = operation;

@@ -141,6 +141,7 @@ test("a merged cell grows and shrinks if rows are added or deleted", async () =>
 test("a table that no longer fits on its slide is reported", async () => {
   const many: DeckOperation[] = Array.from({ length: 30 }, () => ({ op: "addRow", ...place, cells: ["甲", "1"] }));
   const { lines } = change(await open(TABLE), ...many);
-  expect(lines[0]).not.toContain("注意");
+  expect(lines[0]).toContain("第 4 行是合计，不含新行");
+  expect(lines[0]).not.toContain("超出页面");
   expect(lines.at(-1)).toContain("可能超出页面");
 });

@@ -315,7 +315,7 @@ test.each<[string, WorkbookOperation, RegExp]>([
   [
     "below it",
     write("A5", RENT),
-    /第 4 行是合计，写在它下面的记录不会计入。要计入，把这一项改成 insertRows（before: 4）/,
+    /第 4 行是合计，写在它下面的不会计入。是漏记的记录，就把这一项改成 insertRows（before: 4）/,
   ],
   [
     "over it",
@@ -323,7 +323,7 @@ test.each<[string, WorkbookOperation, RegExp]>([
     /第 4 行是合计，已被新写的记录盖掉。要计入，把这一项改成 insertRows（before: 4）/,
   ],
   ["for fuel", write("A5", ["2026-03-12", "加油", 300]), /第 4 行是合计/],
-  ["in new rows", insert(5, RENT), /第 4 行是合计，新行在它下面，不会计入；要计入，before 写 4/],
+  ["in new rows", insert(5, RENT), /第 4 行是合计，新行在它下面，不会计入。是漏记的记录，就把 before 写成 4/],
 ])("a record that the total won't include is told: %s", (_, operation, line) => {
   expect(change(saved({ 表: BUDGET }), operation).lines[0]).toMatch(line);
 });
@@ -336,6 +336,7 @@ test.each<[string, Row[], WorkbookOperation]>([
   ["what isn't dated like a record", BUDGET, write("A5", ["上浮", "按合同", 13])],
   ["another formula", BUDGET, write("C4", ["=SUM(C2:C3)*1.06"])],
   ["a fee and the price with it", BUDGET, write("A5", ["2026-03-11", "运费", 20], [null, "总价", "=C4+C5"])],
+  ["a rate", BUDGET, write("A5", ["2026-03-11", "报销率", 0.9])],
   ["something apart from the list", BUDGET, write("A6", RENT)],
   ["a day below amounts", BUDGET, write("A5", ["2026-03-12", "制表日期", "2026-03-12"])],
   ["a change of what stands there", [...BUDGET, RENT], write("A5", ["2026-03-12", "租金", 310])],
@@ -344,4 +345,33 @@ test.each<[string, Row[], WorkbookOperation]>([
   ["the next month", [...BUDGET.slice(0, 3), [null, "本月合计", "=SUM(C2:C3)"]], write("A5", RENT)],
 ])("at a total, this is no forgotten record: %s", (_, rows, operation) => {
   expect(change(saved({ 表: rows }), operation).lines[0]).not.toContain("是合计");
+});
+
+const MARKS: Row[] = [
+  ["姓名", "语文", "数学", "合计"],
+  ["张三", 80, 90, "=B2+C2"],
+  ["李四", 70, 60, "=B3+C3"],
+  ["合计", "=SUM(B2:B3)", "=SUM(C2:C3)", "=SUM(D2:D3)"],
+];
+
+test.each<[string, Row[], string, string]>([
+  ["a share has none", [["及格率", 0.95, 0.9, null]], "", ""],
+  ["nor has an average, with a note below it", [["平均分", 75, 75], ["制表：王芳"]], "", ""],
+  ["a record has them, and is told", [["王五", 88, 92, null]], "180", "把 before 写成 4 重做"],
+  [
+    "so does a next part with its own total",
+    [
+      ["王五", 88, 92, null],
+      ["合计", 88, 92, "=SUM(D5:D5)"],
+    ],
+    "180",
+    "",
+  ],
+])("below a total, formulas are for records: %s", (_, rows, sum, note) => {
+  const { lines, workbook } = change(saved({ 表: MARKS }), insert(5, ...rows));
+  expect(column(workbook, "D")[4]).toBe(sum);
+  expect(lines[0]?.includes("是合计")).toBe(note !== "");
+  expect(lines[0]).toContain(note);
+  const { lines: written } = change(saved({ 表: MARKS }), write("A5", ...rows));
+  expect(written[0]?.includes("重做")).toBe(sum !== "");
 });

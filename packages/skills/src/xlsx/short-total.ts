@@ -3,7 +3,7 @@ import { cellName, columnNumber } from "@velmora/documents/workbook/addresses.ts
 import { shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { SETTLEMENT } from "./below-total.ts";
+import { SETTLEMENT } from "../shared/below-total.ts";
 import { rowTexts } from "./new-records.ts";
 import { isBelowData, isTotal } from "./table.ts";
 

@@ -4,11 +4,12 @@ import { fixRows, rowsNamed, shiftFormula } from "@velmora/documents/workbook/fo
 import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { isLike, listAbove } from "../below-total.ts";
 import { growFrames } from "../growing-frames.ts";
 import { insertRows, nameSome, tellMissed } from "../insert-rows.ts";
 import { Followers, isBelowRecords, isEmptyRow, lastRecord } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
-import { findTable, isBelowData } from "../table.ts";
+import { findTable, isBelowData, isNote } from "../table.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 import { putAll } from "./writing.ts";
@@ -29,7 +30,7 @@ interface Plan {
  * `left` the column of their first value.
  */
 function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): Plan {
-  const records = countRecords(sheet, from, left, rows);
+  const records = countRecords(workbook, sheet, from, left, rows);
   const repeated = records > 0 ? findRepeated(workbook, sheet, from) : new Map<number, Model>();
   const isOpen = (row: readonly Scalar[], column: number) => (row[column - left] ?? null) === null;
   const written = rows.slice(0, records);
@@ -59,19 +60,22 @@ function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: numbe
   };
 }
 
-/** Counts the rows before the first total or note. */
-function countRecords(sheet: Sheet, from: number, left: number, rows: Rows): number {
-  const end = rows.findIndex((row, index) => {
-    const texts = row.map((value) => String(value ?? "").replace(/\s/g, ""));
-    return (
-      isBelowData(texts) ||
+/** Counts the rows before the first total or note, and before the first that only belongs to the total above them. */
+function countRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): number {
+  const textsOf = (row: readonly Scalar[] = []) => row.map((value) => String(value ?? "").replace(/\s/g, ""));
+  const found = rows.findIndex(
+    (row, index) =>
+      isBelowData(textsOf(row)) ||
       row.some((value, at) => {
         const text = typeof value === "string" && value.startsWith("=") ? value.slice(1) : "";
         return sumsUp({ text, sheet, row: from + index, column: left + at }, from);
-      })
-    );
-  });
-  return end < 0 ? rows.length : end;
+      }),
+  );
+  const end = found < 0 ? rows.length : found;
+  // With a total of its own, a next part of the list begins here.
+  const list = end === rows.length || isNote(textsOf(rows[end])) ? listAbove(workbook, sheet, from - 1) : undefined;
+  const other = list ? rows.slice(0, end).findIndex((row) => !isLike(workbook, sheet, list, left, row)) : -1;
+  return other < 0 ? end : other;
 }
 
 /** A row next to the new ones, with a formula that they get too. */

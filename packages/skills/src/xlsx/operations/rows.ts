@@ -43,7 +43,7 @@ export const rowOperations = [
         tellFollowers(followers),
         letters && `。${letters} 列的公式照上下行填好`,
         passed
-          ? `。注意：第 ${passed.total} 行是合计，新行在它下面，不会计入；要计入，before 写 ${passed.before} 重做，别在这个输出上再写一遍`
+          ? `。注意：第 ${passed.total} 行是合计，新行在它下面，不会计入。是漏记的记录，就把 before 写成 ${passed.before} 重做，别在这个输出上再写一遍；本来就该在合计下面的，不用动`
           : "",
         isApart && !passed
           ? `。注意：第 ${before - 1} 行是空行，新行没有接着上面的数据；要接着，before 写 ${before - 1}`

@@ -101,9 +101,10 @@ function tellReplaced(
 }
 
 function tellPassed({ total, before }: { total: number; before: number }, { top }: Area): string {
-  const fault = total < top ? "写在它下面的记录不会计入" : "已被新写的记录盖掉";
-  const records = total > top ? `从第 ${total} 行起的记录` : "这一项";
-  return `。注意：第 ${total} 行是合计，${fault}。要计入，把${records}改成 insertRows（before: ${before}）重做，就会一并接上；别在这个输出上再写一遍`;
+  const again = `改成 insertRows（before: ${before}）重做，就会一并接上；别在这个输出上再写一遍`;
+  return total < top
+    ? `。注意：第 ${total} 行是合计，写在它下面的不会计入。是漏记的记录，就把这一项${again}。本来就该在合计下面的，不用动`
+    : `。注意：第 ${total} 行是合计，已被新写的记录盖掉。要计入，把${total > top ? `从第 ${total} 行起的记录` : "这一项"}${again}`;
 }
 
 /** Refuses to change only a part of an array formula's results. Excel doesn't allow that, and would restore them. */

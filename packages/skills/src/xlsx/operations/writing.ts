@@ -13,6 +13,7 @@ import {
 } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../../shared/commands.ts";
+import { listAbove } from "../below-total.ts";
 import { sumsUp } from "../record-formulas.ts";
 import { holdsRatios, isBelowData } from "../table.ts";
 import type { Editing } from "./editing.ts";
@@ -172,8 +173,10 @@ export function tellTextNumbers(
           : [],
       ),
     );
+  // Below a total, "30天" says how long an offer is good.
+  const isBelowTotal = listAbove(workbook, sheet, top - 1) !== undefined;
   const amounts = find((given, column, row) => {
-    if (!readAmount(given, "") && !isMoney(given)) return false;
+    if (!isMoney(given) && (isBelowTotal || !readAmount(given, ""))) return false;
     const { first, sums, numbers, texts, amounts } = kindsIn(column);
     if (readNumber(given) !== undefined) return sums + numbers > 0;
     // A column may be called "1万以下", one of texts hold "10W", and a list of facts "3小时" below a number.
