@@ -4,6 +4,8 @@ import { attribute, childElements, closest, descendants, type Element, isElement
 import { countLists, type ListLevel } from "./list-numbers.ts";
 
 type NumberReader = (paragraph: Element, style: Element | undefined) => string | undefined;
+/** What `countLists` has to know of a paragraph. */
+type ListEntry = Parameters<ReturnType<typeof countLists>>;
 /** Word writes the next one for paragraphs without a number. */
 const LAST_LEVEL = 8;
 
@@ -13,12 +15,24 @@ type FindStyle = (id: string | undefined) => Element | undefined;
  * The returned function counts, so it must be called once for each paragraph, in order. It returns "-" for a bullet.
  */
 export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
+  const findEntry = findListEntries(file, styles);
+  const count = countLists();
+  return (paragraph, style) => {
+    const entry = findEntry(paragraph, style);
+    return entry && count(...entry);
+  };
+}
+
+/** For whoever counts the same paragraphs several times: finding out how they are numbered takes longer than counting. */
+export function findListEntries(
+  file: OfficeFile,
+  styles: FindStyle,
+): (paragraph: Element, style: Element | undefined) => ListEntry | undefined {
   const part = file.relations(file.main).find(({ kind }) => kind === "numbering")?.target;
   if (!part || !file.has(part)) return () => undefined;
   const root = file.xml(part).documentElement;
   const lists = new Map(childElements(root, "w:abstractNum").map((list) => [attribute(list, "w:abstractNumId"), list]));
   const uses = new Map(childElements(root, "w:num").map((use) => [attribute(use, "w:numId"), use]));
-  const count = countLists();
 
   /** A list can take everything from another one, which belongs to a style. They share their numbers. */
   function findList(use: Element | undefined): string | undefined {
@@ -49,7 +63,7 @@ export function readNumbers(file: OfficeFile, styles: FindStyle): NumberReader {
       const [own] = childElements(overrides.get(index), "w:lvl");
       return readLevel(own ?? all.find((entry) => attribute(entry, "w:ilvl") === String(index)));
     });
-    return count(listId, attribute(use, "w:numId")!, levels, restart === undefined ? undefined : Number(restart));
+    return [listId, attribute(use, "w:numId")!, levels, restart === undefined ? undefined : Number(restart)];
   };
 }
 

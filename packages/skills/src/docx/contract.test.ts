@@ -2,7 +2,7 @@
 import { openDocument } from "@velmora/documents/word/document.ts";
 import { NAMESPACES } from "@velmora/documents/xml.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
@@ -237,6 +237,18 @@ test("numbers that Word writes by itself aren't written again, before or after t
   expect(readDocument(openDocument(document.file.save()), "a.docx")).toContain(
     "[1] 第一条 价格\n[2] 第二条 第二条所述价款\n[3] 第三条 保密\n[4] 第四条 2.0 版上线\n[5] 4.1 2.1 交货期",
   );
+});
+
+test("how a long list is numbered is found out once, however many places get new items", async () => {
+  const bytes = await makeDocument(Array.from({ length: 100 }, (_, index) => `${index + 1}. 条目`).join("\n"), "-");
+  function countLooks(places: number): number {
+    const document = openDocument(bytes);
+    const findStyle = vi.spyOn(document, "findStyle");
+    const insert = (_: unknown, index: number) => ({ op: "insert" as const, after: 2 * index + 1, text: ["1. 新"] });
+    changeDocument(document, Array.from({ length: places }, insert));
+    return findStyle.mock.calls.length;
+  }
+  expect(countLooks(40)).toBeLessThan(2 * countLooks(1));
 });
 
 test("a row that is added below a table's total is told", async () => {

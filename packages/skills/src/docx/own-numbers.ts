@@ -1,6 +1,8 @@
 // Word numbers many paragraphs by itself, and the reader shows these numbers. Whoever writes such a paragraph anew may write
 // its number along, and then it would stand there twice.
-import type { WordDocument } from "@velmora/documents/word/document.ts";
+import { paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
+import { countLists } from "@velmora/documents/word/list-numbers.ts";
+import { findListEntries } from "@velmora/documents/word/numbering.ts";
 import { descendants, type Element, isElement } from "@velmora/documents/xml.ts";
 import { textNodes } from "../shared/rich-text.ts";
 import { numberParagraphs, paragraphsOf } from "./references.ts";
@@ -43,11 +45,27 @@ export function watchNumbers(document: WordDocument) {
   const old = paragraphsOf(document);
   const before = numberParagraphs(document, old);
 
-  /** The numbers of new paragraphs behind a block, as if nothing else had changed. */
-  function numbersBehind(anchor: Element | undefined, added: readonly Element[]): Map<Element, string> {
-    const own = anchor ? paragraphsIn(anchor) : [];
-    const place = old.findLastIndex((paragraph) => own.includes(paragraph)) + 1;
-    return numberParagraphs(document, old.toSpliced(place, 0, ...added.flatMap(paragraphsIn)));
+  /** The numbers of the written paragraphs, as if nothing had been added but the new blocks behind one old block. */
+  function prepareNumbersBehind(written: ReadonlySet<Element>) {
+    const findEntry = findListEntries(document.file, document.findStyle);
+    const entriesOf = (paragraphs: readonly Element[]) =>
+      paragraphs.flatMap((paragraph) => {
+        const entry = findEntry(paragraph, paragraphStyle(document, paragraph));
+        return entry ? [{ paragraph, entry }] : [];
+      });
+    const places = new Map(old.map((paragraph, index) => [paragraph, index]));
+    const entries = old.map((paragraph) => entriesOf([paragraph]));
+    return ([anchor, added]: [Element | undefined, readonly Element[]]): Map<Element, string> => {
+      const last = anchor && paragraphsIn(anchor).findLast((paragraph) => places.has(paragraph));
+      const place = last ? places.get(last)! + 1 : 0;
+      const count = countLists();
+      const numbers = new Map<Element, string>();
+      for (const { paragraph, entry } of entries.toSpliced(place, 0, entriesOf(added.flatMap(paragraphsIn))).flat()) {
+        const number = count(...entry);
+        if (written.has(paragraph)) numbers.set(paragraph, number);
+      }
+      return numbers;
+    };
   }
 
   /**
@@ -57,7 +75,7 @@ export function watchNumbers(document: WordDocument) {
   return (written: ReadonlySet<Element>, added: ReadonlyMap<Element | undefined, readonly Element[]>) => {
     const doubled: string[] = [];
     const after = numberParagraphs(document, paragraphsOf(document));
-    const alone = [...added].map(([anchor, blocks]) => numbersBehind(anchor, blocks));
+    const alone = [...added].map(prepareNumbersBehind(written));
     const dropped = [...written].flatMap((paragraph) => {
       if (!after.has(paragraph)) return [];
       const text = textNodes(paragraph, "w")
