@@ -315,6 +315,15 @@ describe("cells that reach over several rows", () => {
   });
 });
 
+test("an item that has no room below a total over several columns is sent above it", async () => {
+  const cell = (text: string, columnSpan = 1) => new TableCell({ children: [new Paragraph(text)], columnSpan });
+  const items = ["品名 数量 金额", "地板 10 1200"].map((row) => row.split(" ").map((text) => cell(text)));
+  const rows = [...items, [cell("合计", 2), cell("1200")]].map((children) => new TableRow({ children }));
+  const bytes = await Packer.toBuffer(new Document({ sections: [{ children: [new Table({ rows })] }] }));
+  const add = { op: "addRow" as const, block: 1 };
+  expect(() => change(bytes, { ...add, cells: ["窗帘", "4", "240"] })).toThrow('写 "after": 2 重做');
+});
+
 test.each<[string, WordOperation, string]>([
   ["a text that isn't there", { op: "replace", find: "没有的话", with: "x" }, "没有找到“没有的话”"],
   ["a block beyond the end", { op: "delete", block: 99 }, "没有第 99 块"],

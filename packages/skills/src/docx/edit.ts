@@ -263,17 +263,18 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         if (cells.length !== places.length) {
           throw new Problem(`第 ${number} 块的这一行有 ${places.length} 格，却给了 ${cells.length} 项。`);
         }
+        const textsOf = (one: Element) => gridOf(one).map(({ cell }) => cell?.textContent ?? "");
+        const below = tellBelowTotal(table(number), textsOf, after, cells);
         const lost = places.findIndex(({ cell }, index) => !cell && cells[index]);
         if (lost >= 0)
-          throw new Problem(`这一行的第 ${lost + 1} 格与左边的是合并的，放不下“${cells[lost]}”。这一格给 ""。`);
+          throw new Problem(`这一行的第 ${lost + 1} 格与左边的是合并的，放不下“${cells[lost]}”。这一格给 ""${below}。`);
         // The new row may be a copy of the header row, but must not be repeated on each page like that.
         for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
         const last = lastRowBehind.get(source) ?? source;
         insertAfter(copy, last);
         for (const [index, { cell }] of places.entries()) if (cell) fillNewCell(cell, cells[index]!, index + 1, words);
         lastRowBehind.set(source, copy);
-        const textsOf = (one: Element) => gridOf(one).map(({ cell }) => cell?.textContent ?? "");
-        return `在第 ${number} 块第 ${after} 行后加一行${tellBelowTotal(table(number), textsOf, after, cells)}`;
+        return `在第 ${number} 块第 ${after} 行后加一行${below}`;
       }
       case "deleteRow": {
         const { block: number, row: rowNumber } = operation;
