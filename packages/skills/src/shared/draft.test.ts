@@ -47,25 +47,43 @@ test.each([
   expect(() => read(draft)).toThrow(advice);
 });
 
-test("lines end where they do in the draft, except in wrapped text", () => {
-  const kept = [
-    "此致\n敬礼！",
-    "林\n远山公司\n2026年3月9日",
-    "Attendees: Wang Lei, Anna Miller, John Smith\nLocation: Room 3",
-    "请按时参加，勿迟到。\n行政部",
-    "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，软件园二期 3 栋 1201 室\n电话：025",
-    "2.1 甲方将南京市江宁区将军大道8号的房屋出租给乙方作办公使用，期限三年\n2.2 押金两个月",
-    "她笑了笑，把伞轻轻放在门边，\n　　窗外还在下雨",
-    "千淘万漉虽辛苦，\n吹尽狂沙始到金。",
-  ];
+test.each([
+  "此致\n敬礼！",
+  "林\n远山公司\n2026年3月9日",
+  "Best regards,\nLi Wei\nGeneral Manager\ninfo@a.example",
+  "Attendees: Wang Lei, Anna Miller, John Smith, Maria Garcia and Thomas Brown\nLocation: Room 3",
+  "We have wanted to come to Edinburgh for many, many years.\nnow we are here",
+  "名称：远山公司\n地址：江苏省南京市江宁区秣陵街道将军大道 8 号，软件园二期 3 栋 1201 室\n电话：025",
+  "兹证明李梅自2021年7月起在我公司工作，\n现任产品部经理。",
+  "她笑了笑，把伞轻轻放在门边，\n　　窗外还在下雨",
+])("lines end where they do in the draft: %s", (text) => {
+  expect(read(text.replace("林", "**林**"))).toEqual([`paragraph: ${text}`]);
+});
+
+test.each([
   // As in a letter of an authority, which has 28 characters in a line.
-  const wrapped = "第三季度收入增长明显，比去年同期多出一成以上，主要来自华东地区的新客户。".repeat(4);
-  const comma = ["兹证明李梅自2021年7月起在我公司工作，", "现任产品部经理。"];
-  const draft = [...kept, wrapped.replace(/.{28}/g, "$&\n"), comma.join("\n"), "We grew, and\nwon", "精度\n功耗\n==="]
-    .join("\n\n")
-    .replace("林", "**林**");
-  const paragraphs = [...kept, wrapped, comma.join(""), "We grew, and won"].map((text) => `paragraph: ${text}`);
-  expect(read(draft)).toEqual([...paragraphs, "heading: 精度\n功耗"]);
+  ["Chinese", /.{1,28}/g, "第三季度收入增长明显，比去年同期多出一成以上，主要来自华东地区的新客户。".repeat(4)],
+  [
+    "English",
+    /.{1,60}(?: |$)/g,
+    "The Board of Meridian **Outdoor** GmbH met Anna Miller in Cologne, Germany ".repeat(5).trim(),
+  ],
+])("lines of wrapped text go on, except before a number: %s", (_, line, text) => {
+  const lines = text.match(line)!;
+  const [first] = lines;
+  const draft = `${lines.join("\n")}\n\n${first}\n2.1 ${first}\n[3] ${first}`;
+  const [whole, points] = read(draft);
+  expect(whole).toBe(`paragraph: ${text.replaceAll("*", "")}`);
+  expect(points?.split("\n")).toHaveLength(3);
+});
+
+test("a small letter behind a long line goes on, and so does what stands beside a picture", () => {
+  const long = "Anna looked at the old house and its garden for a while";
+  expect(read(`${long}\nand smiled\nat me\n\n精度\n功耗\n===\n\n甲\n乙\n![丙](c.png)\n丁`)).toEqual([
+    `paragraph: ${long} and smiled\nat me`,
+    "heading: 精度\n功耗",
+    "paragraph: 甲\n乙  丁",
+  ]);
 });
 
 test.each([

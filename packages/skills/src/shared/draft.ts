@@ -1,14 +1,14 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
 import { dropForbidden } from "@velmora/documents/xml-text.ts";
-import type { Code, Definition, Heading, LinkReference, Nodes, Paragraph, Root, RootContent, Table, Text } from "mdast";
+import type { Code, Definition, LinkReference, Nodes, Root, RootContent, Table, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
 import { Problem } from "./commands.ts";
 import { GUARD, parseWithHtml } from "./draft-html.ts";
+import { between, joinWraps } from "./line-ends.ts";
 import { putBackSigns, remarkPlainSigns } from "./plain-signs.ts";
-import { textWidth } from "./text-width.ts";
 
 declare module "mdast" {
   interface ImageData {
@@ -76,12 +76,11 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     .replace(CODE_OR_TABLE_HEAD, (whole, _, names?: string, end?: string) =>
       names ? fitLine(whole, names, end!) : whole,
     );
-  const content = parseWithHtml(source, parseMarkdown);
+  const content = parseWithHtml(source, parseLines);
   content.children = content.children.flatMap(readIndented);
   readReferences(content);
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   endLines(content);
-  joinLines(content);
   takeWidths(content);
   return { settings, content };
 }
@@ -96,6 +95,8 @@ export function parseMarkdown(text: string): Root {
   putBackSigns(content);
   return content;
 }
+
+const parseLines = (source: string) => joinWraps(parseMarkdown(source), source);
 
 /**
  * Models like to put a whole draft into a block of code. Blocks inside it, such as charts, have a language of their own, so
@@ -129,7 +130,7 @@ function readIndented(node: RootContent): RootContent[] {
   const lines = node.value.split("\n");
   const isFenced = node.position.end.line - node.position.start.line >= lines.length;
   const isText = lines.every((line) => !line.trim() || /\p{Script=Han}/u.test(line));
-  return isFenced || !isText ? [node] : lines.flatMap((line) => parseWithHtml(line.trim(), parseMarkdown).children);
+  return isFenced || !isText ? [node] : lines.flatMap((line) => parseWithHtml(line.trim(), parseLines).children);
 }
 
 /** Whether a setting such as "landscape: 是" says yes. */
@@ -178,92 +179,19 @@ function widen({ children: [first, ...others] }: Table): void {
 
 const text = (value: string): Text => ({ type: "text", value });
 
-const SENTENCE_END = /[。！？：；][”’」）)]*$/;
-
-/** The beginning of an indented paragraph, of a point that is numbered by hand, or of a detail such as "电话：025". */
-const ITEM = /^(?:[（(]?[\d一二三四五六七八九十]+[、.）)](?!\d)|[①-⑳•·\u3000]|[^，。；：:]{1,8}[：:].)/;
-
-/** In Latin letters, like all widths here. Nobody wraps a text before. */
-const SHORTEST_WRAP = 50;
-const LONGEST_VERSE = 24;
-/** So many lines of about the same width aren't there by chance. */
-const FEWEST_WRAPS = 4;
-
-/**
- * Lines of Chinese text end where they do in the draft. They go on in the next only in wrapped text, as from a PDF, where
- * all have about the same width, and behind a comma, except in verses. Returns whether one does.
- */
-function findWraps(texts: readonly string[]): (line: string, next: string | undefined) => boolean {
-  /** With the word that had no room. 0 if the line has an end of its own. */
-  const widthOf = (line: string, next: string | undefined) =>
-    !next || SENTENCE_END.test(line) || ITEM.test(next) ? 0 : textWidth(line + /^(?:[!-~]+|[\s\S])/u.exec(next)![0]);
-  const widths = texts.flatMap((text) => text.split("\n").map((line, index, lines) => widthOf(line, lines[index + 1])));
-  const isNear = (width: number, least: number) => width >= least && width <= least * 1.2;
-  let [wrap, most] = [Number.POSITIVE_INFINITY, FEWEST_WRAPS - 1];
-  for (const least of new Set(widths)) {
-    const count = widths.filter((width) => isNear(width, least)).length;
-    if (least >= SHORTEST_WRAP && count > most) [wrap, most] = [least, count];
-  }
-  return (line, next) => {
-    const width = widthOf(line, next);
-    return isNear(width, wrap) || (/[，、]$/.test(line) && width > LONGEST_VERSE);
-  };
+/** What is left of the ends of lines is meant. */
+function endLines(node: Nodes): void {
+  if (!("children" in node)) return;
+  for (const child of node.children) endLines(child);
+  node.children = (node.children as Nodes[]).flatMap((child) =>
+    child.type === "text" && child.value.includes("\n") ? splitLines(child.value) : [child],
+  ) as typeof node.children;
 }
 
-/** Other languages are often wrapped by hand. There, only short lines that are no sentence end where they do. */
-const isSignature = (node: Paragraph | Heading, lines: readonly string[]) =>
-  lines.every((line) => textWidth(line) < SHORTEST_WRAP && !/[a-z][,;.] [a-z]/.test(line)) &&
-  node.children.every(({ type }) => type === "text" || type === "strong" || type === "break");
-
-function endLines(content: Root): void {
-  const paragraphs = paragraphsOf(content);
-  const goesOn = findWraps(paragraphs.map(plainText));
-  for (const node of paragraphs) {
-    const lines = plainText(node).split("\n");
-    const isChinese = lines.some((line) => /\p{Script=Han}/u.test(line));
-    if (node.children.some(({ type }) => type === "image")) continue;
-    if (isChinese || isSignature(node, lines))
-      endSome(
-        node,
-        lines.map((line, index) => isChinese && goesOn(line, lines[index + 1])),
-      );
-  }
+function splitLines(value: string): Nodes[] {
+  const parts = value.split(/(\n)/).filter(Boolean);
+  return parts.map((part) => (part === "\n" ? { type: "break" } : text(part)));
 }
-
-function paragraphsOf(node: Nodes): (Paragraph | Heading)[] {
-  if (node.type === "paragraph" || node.type === "heading") return [node];
-  return "children" in node ? (node.children as Nodes[]).flatMap(paragraphsOf) : [];
-}
-
-/** `goOn` says it of each line. */
-function endSome(paragraph: Nodes, goOn: readonly boolean[]): void {
-  let line = 0;
-  const read = (node: Nodes): Nodes[] => {
-    if (node.type === "break") line++;
-    if ("children" in node) node.children = (node.children as Nodes[]).flatMap(read) as typeof node.children;
-    if (node.type !== "text") return [node];
-    const parts = node.value.split(/(\n)/).map((part): Nodes => {
-      return part === "\n" && !goOn[line++] ? { type: "break" } : text(part);
-    });
-    return parts.filter((part) => part.type === "break" || plainText(part) !== "");
-  };
-  read(paragraph);
-}
-
-/** A line's end inside a paragraph is a space, except between Chinese characters, where it is nothing. */
-function joinLines(content: Root): void {
-  const texts = textsOf(content);
-  const whole = texts.map(({ value }) => value).join("");
-  let start = 0;
-  for (const text of texts) {
-    const { value } = text;
-    const offset = start;
-    text.value = value.replaceAll("\n", (_, at: number) => between(whole[offset + at - 1], whole[offset + at + 1]));
-    start += value.length;
-  }
-}
-
-const between = (before = "", after = "") => (CHINESE.test(before) && CHINESE.test(after) ? "" : " ");
 
 /** A title of several lines, for places that have only one. */
 export function inOneLine(text: string): string {
@@ -284,13 +212,6 @@ function takeWidths(node: Nodes): void {
     next.value = next.value.slice(whole.length);
     if (!next.value) children.splice(index + 1, 1);
   }
-}
-
-const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
-
-function textsOf(node: Nodes): Text[] {
-  if (node.type === "text") return [node];
-  return "children" in node ? (node.children as Nodes[]).flatMap(textsOf) : [];
 }
 
 /** The text of a comment that stands alone: "<!-- 分页 -->". */
