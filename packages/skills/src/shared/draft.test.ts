@@ -122,7 +122,8 @@ test("a draft that is a block of code as a whole is opened, and other code stays
 test.each([
   "尺寸（长*宽*高）120*60*75，另有 80*40*75",
   "单价*3*12个月，金额*5%*30",
-  "总价=单价*数量*税率",
+  "总价=（单价+运费）*数量*税率",
+  "面积为a*b，运费为单价*件数，共3箱*5件*20元，a*b*c",
   "139****0172，尾号****8000，张**、李**、王*、赵*，张*丰、李*梅",
   "8~10 点，12~15 点",
   "2026. 3. 9 修订",
@@ -133,10 +134,17 @@ test.each([
 });
 
 test("words between stars are emphasised inside a sentence, too", () => {
-  const [paragraph] = parseDraft("这是*重点*，截至*3月9日*止，他*不*同意，长*宽*高，\\\\\\\\nas\\公共", []).content
-    .children;
+  const [paragraph] = parseDraft(
+    "这是*重点*，截至*3月9日*止，他*不*同意，n=30，独立样本*t*检验，长*宽*高，\\\\\\\\nas\\公共",
+    [],
+  ).content.children;
   const parts = paragraph?.type === "paragraph" ? paragraph.children : [];
-  expect(parts.flatMap((part) => (part.type === "emphasis" ? plainText(part) : []))).toEqual(["重点", "3月9日", "不"]);
+  expect(parts.flatMap((part) => (part.type === "emphasis" ? plainText(part) : []))).toEqual([
+    "重点",
+    "3月9日",
+    "不",
+    "t",
+  ]);
   expect(plainText(paragraph!)).toMatch(/长\*宽\*高，\\\\nas\\公共$/);
 });
 

@@ -47,27 +47,40 @@ export function remarkPlainSigns(this: Processor): void {
 }
 
 /**
- * What stands between two stars inside a sentence without being emphasised: a factor as in "长*宽*高", "a*b*c" and
- * "单价*3*月数", or all between the signs of two products or of two hidden names as in "张*丰、李*梅". All other words are emphasised, as in a message.
+ * Whether two stars inside a sentence multiply, count or hide a name. All other words between stars are emphasised, as in a
+ * message: "这是*重点*内容", "独立样本*t*检验".
  */
-const BETWEEN_STARS = /^([长宽高厚深a-z]|[\d.,]+|.*\*.*|\p{Script=Han}[、，。；（\s].*)$/isu;
+function areMeant(before: string, words: string, after: string): boolean {
+  return (
+    // "总价=单价*数量*税率", but not "统计量*t*值=2.1".
+    /[=＝]\s*[^，。；\s]*$/.test(before) ||
+    (words.length > 1 && /^[^，。；\s]*[=＝]/.test(after)) ||
+    // "长*宽*高", "单价*3*月数"
+    /^([长宽高厚深]|[\d.,]+)$/.test(words) ||
+    // "a*b*c", "a*b and c*d"
+    (/[a-z\d)]$/i.test(before) && /^[a-z\d(]/i.test(after) && /^[a-z]$|\s/i.test(words)) ||
+    // "苹果*5箱*20元"
+    (/^\d/.test(words) && /^\d/.test(after)) ||
+    // In two parts of the sentence: "面积为a*b，运费为单价*件数", "张*丰、李*梅"
+    /[*，。；]|[,;](?!\s)|^\p{Script=Han}[、（\s]/u.test(words)
+  );
+}
 
-/** Puts back the signs of "长*宽*高" and "张**、李**", which only what they enclose tells from those of Markdown. */
+/** Puts back the signs of "长*宽*高" and "张**、李**", which only what stands beside them tells from those of Markdown. */
 export function putBackSigns(node: Nodes): void {
   if (!("children" in node)) return;
   const children = node.children as Nodes[];
   for (const child of children) putBackSigns(child);
-  const ends = (part: Nodes | undefined, end: RegExp) => part?.type === "text" && end.test(part.value);
-  const isFormula = children.some((part) => ends("children" in part ? part.children[0] : part, /[=＝]/));
+  const textOf = (part?: Nodes) => (part?.type === "text" ? part.value : "");
   node.children = children.flatMap((child, index): Nodes[] => {
     if (child.type !== "emphasis" && child.type !== "strong") return [child];
-    const [first] = child.children;
-    const isInside =
-      child.type === "emphasis" &&
-      ends(children[index - 1], /[\p{L}\p{N}]$/u) &&
-      ends(children[index + 1], /^[\p{L}\p{N}]/u) &&
-      (isFormula || ends(first, BETWEEN_STARS));
-    if (!isInside && !ends(first, /^[、，。；：）】》,;)]/)) return [child];
+    const [before, words, after] = [
+      textOf(children[index - 1]),
+      child.children.map(textOf).join(""),
+      textOf(children[index + 1]),
+    ];
+    const isInside = child.type === "emphasis" && /[\p{L}\p{N}）)]$/u.test(before) && /^[\p{L}\p{N}（(]/u.test(after);
+    if (!(isInside && areMeant(before, words, after)) && !/^[、，。；：）】》,;)]/.test(words)) return [child];
     const sign = { type: "text", value: child.type === "strong" ? "**" : "*" } as const;
     return [sign, ...child.children, { ...sign }];
   }) as typeof node.children;
