@@ -97,6 +97,7 @@ test.each([
     "| 事项 | 负责人 | 截止 |\n|---|---|\n| 展位 | 王磊 | 1月10日 |",
     ["table: 事项|负责人|截止|展位|王磊|1月10日"],
   ],
+  ["a table right below a point", "- 甲\n| 乙 |\n| - |\n| 丙 |", ["list: 甲", "table: 乙|丙"]],
   [
     "indented paragraphs",
     "　　各部门：\n　　现将安排通知如下，请照办。\n\n    特此通知。\n    请<b>转发</b>。\n\n```\n    甲\n```\n\n    // 甲\n    a = 1",
