@@ -3,7 +3,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { findProcessesByCommand } from "../../scripts/processes.ts";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import { BROWSER_WORDS } from "../../src/host/partitions/browser-words.ts";
@@ -341,6 +341,16 @@ test("a refused connection and the invalid certificate of a public host fail, an
   const publicHost = `https://[::ffff:127.0.0.1]:${site.securePort}/`;
   await expect(browser.navigate(id, publicHost)).rejects.toThrow("net::ERR_CERT_");
   expect(await browser.navigate(id, `https://127.0.0.1:${site.securePort}/`)).toMatchObject({ title: "首页" });
+});
+
+test("a public site without HTTPS opens, although the newest browsers ask a person first", async () => {
+  const newest = join(folder, "newest-browser");
+  const flags = `--enable-features=HttpsFirstBalancedModeAutoEnable --proxy-server=${new URL(site.origin).host}`;
+  writeFileSync(newest, `#!/bin/sh\nexec "${findBrowser()}" "$@" ${flags}\n`, { mode: 0o755 });
+  vi.stubEnv("VELMORA_BROWSER", newest);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  configs.change("school", { profileKey: "school" });
+  expect(await browser.navigate("school", "http://school.example.com/form")).toMatchObject({ title: "订单" });
 });
 
 describe.concurrent("faulty pages", () => {

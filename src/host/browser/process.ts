@@ -23,6 +23,22 @@ const FLAGS = [
   // On Windows, a browser that is started by an administrator would restart itself with fewer permissions, and lose its
   // pipes.
   "--do-not-de-elevate",
+  // So would Edge, if Windows runs it in a mode for older programs, which it inherits from the one that starts us.
+  "--edge-skip-compat-layer-relaunch",
+];
+/**
+ * What newer browsers do, and what can't be had here. They ignore names that they don't know, and heed only the last
+ * list on the command line.
+ */
+const UNWANTED_FEATURES = [
+  // Asks before it opens a site without HTTPS. Where nobody can answer, no such site opens.
+  "HttpsFirstBalancedModeAutoEnable",
+  // Edge wants a person to sign in before it shows a page.
+  "msForceBrowserSignIn",
+  // On Windows, a connection to this computer fails now and then.
+  "TcpPortRandomizationWin",
+  // Refuses full screen to a page that only believes to have the focus, as all pages in a panel do.
+  "SuppressFullscreenFromUnfocusedView",
 ];
 /**
  * With a separate process for the network, every first page has to wait for its start. The managed browser needs that
@@ -33,7 +49,7 @@ const QUICK_FIRST_PAGE = "--enable-features=NetworkServiceInProcess2";
  * The browser keeps the compiled code of a page's scripts for the next start, but compiles them anew all the same when
  * it receives them in the background.
  */
-const USE_COMPILED_CODE = "--disable-features=BackgroundResourceFetch";
+const COMPILES_ANEW = "BackgroundResourceFetch";
 /** A crash loses no more than the last second of what pages have stored. Otherwise, it may be the last minute. */
 const STORE_AT_ONCE = "--enable-aggressive-domstorage-flushing";
 const WITHOUT_KEYRING = ["--password-store=basic", "--use-mock-keychain"];
@@ -136,11 +152,9 @@ function flagsFor(options: BrowserOptions): string[] {
   if (options.headless) flags.push("--headless=new", ...(options.scrollbars ? [] : ["--hide-scrollbars"]));
   if (!options.keyring) flags.push(...WITHOUT_KEYRING);
   if (options.openPort) flags.push("--remote-debugging-port=0");
-  flags.push(
-    ...(options.app
-      ? [QUICK_FIRST_PAGE, USE_COMPILED_CODE, STORE_AT_ONCE, `--app=${options.app}`]
-      : ["--no-startup-window"]),
-  );
+  const unwanted = options.app ? [...UNWANTED_FEATURES, COMPILES_ANEW] : UNWANTED_FEATURES;
+  flags.push(`--disable-features=${unwanted.join()}`);
+  flags.push(...(options.app ? [QUICK_FIRST_PAGE, STORE_AT_ONCE, `--app=${options.app}`] : ["--no-startup-window"]));
   return [...flags, ...(options.flags ?? [])];
 }
 
