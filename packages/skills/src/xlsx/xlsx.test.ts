@@ -354,7 +354,8 @@ test("wide digits, repeated names and totals, and a number in place of a formula
   expect(lines.slice(1)).toEqual([
     expect.stringMatching(/B3 里的数字.*A3 里的日期/),
     expect.stringContaining("第 4、6 行表里已经有了"),
-    expect.stringContaining("B7 原来是公式"),
+    expect.stringContaining("写入 费用!B7"),
+    expect.stringContaining("费用!B7 原来是公式"),
   ]);
 });
 

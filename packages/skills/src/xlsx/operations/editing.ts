@@ -8,6 +8,8 @@ import { CellError } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { storedFormula } from "@velmora/documents/workbook/written-formula.ts";
 import { refreshCharts } from "../chart-values.ts";
+import { findFixed } from "../fixed-formulas.ts";
+import { nameSome } from "../insert-rows.ts";
 import type { OpenWorkbook } from "../join.ts";
 import { keepColumnFormulas } from "../own-columns.ts";
 import { PivotData } from "../pivots.ts";
@@ -21,6 +23,7 @@ export class Editing {
   readonly #recalculation: Recalculation;
   readonly #pivots: PivotData;
   readonly #formulas = new Set<Cell>();
+  readonly #fixed = new Map<Cell, string>();
   readonly #later: (() => void)[] = [];
   readonly #records = new Map<Sheet, Set<Row>>();
   #groups: string[] = [];
@@ -74,6 +77,11 @@ export class Editing {
     this.#records.set(sheet, known);
   }
 
+  /** A number replaces the formula of this cell. Only after the last operation it shows whether a total has moved. */
+  noteFixed(cell: Cell): void {
+    this.#fixed.set(cell, cell.formula!);
+  }
+
   /** Called after the last operation. */
   finish(): void {
     this.settle();
@@ -93,7 +101,19 @@ export class Editing {
   }
 
   report(): string[] {
-    return [...this.#groups, ...this.#reportWritten(), ...this.#recalculation.report(), ...this.#pivots.refresh()];
+    return [
+      ...this.#groups,
+      ...this.#reportFixed(),
+      ...this.#reportWritten(),
+      ...this.#recalculation.report(),
+      ...this.#pivots.refresh(),
+    ];
+  }
+
+  #reportFixed(): string[] {
+    const fixed = findFixed(this.workbook, this.#fixed, this.#formulas);
+    if (fixed.length === 0) return [];
+    return [`注意：${nameSome(fixed)} 原来是公式，现在是固定的数，不再跟着数据变；不是用户要求的，就改回公式`];
   }
 
   /** Reports the first results of new formulas, so that the agent can see whether they make sense, and their errors. */

@@ -2,7 +2,6 @@
 import {
   type Area,
   areaName,
-  cellName,
   columnName,
   isTogether,
   readArea,
@@ -19,8 +18,9 @@ import { type FormulaPlace, formulaPlaces, nameOfPlace } from "../formula-places
 import { nameSome } from "../insert-rows.ts";
 import { takeColumns } from "../own-columns.ts";
 import { keepPivotsWhole } from "../pivots.ts";
-import { areasNamed, sumsUp } from "../record-formulas.ts";
+import { areasNamed } from "../record-formulas.ts";
 import { joinTable, makeRoom } from "../table-look.ts";
+import type { Editing } from "./editing.ts";
 import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { joinRecords } from "./records.ts";
 import { areaFrom, putAll, tellShares, tellTextNumbers } from "./writing.ts";
@@ -57,7 +57,7 @@ export const valueOperations = [
       const joined = isEmptying ? "" : joinRecords(editing, sheet, area, rows);
       const onTable = passed ? tellPassed(passed, area) : joined;
       const moved = tellMoved(workbook, sheet, area, rows);
-      const fixed = passed ? "" : tellFixed(workbook, sheet, area, rows);
+      if (!passed) noteFixed(editing, sheet, area, rows);
       const replaced = tellReplaced(workbook, sheet, area, rows);
       const { rows: rest, added, line } = takeColumns(workbook, sheet, area, rows);
       if (isNew || added) editing.later(() => joinTable(workbook, sheet, added ?? area));
@@ -71,7 +71,6 @@ export const valueOperations = [
         moved,
         tellTextNumbers(workbook, sheet, area, rows),
         tellShares(workbook, sheet, area, rows),
-        fixed,
       ];
       return `写入 ${name}!${areaName(area)}${notes.join("")}`;
     },
@@ -155,34 +154,14 @@ function tellMoved(workbook: Workbook, sheet: Sheet, area: Area, rows: readonly 
   return `。注意：${letters} 列的内容移到了别的列，${nameSome(new Set(users.map(nameOfPlace)))} 还引用着原来的位置，要跟着改`;
 }
 
-/**
- * A number in place of a sum or product stays as it is when the data change. So did "=28+35", and a total may have moved
- * down for a new record.
- */
-function tellFixed(
-  workbook: Workbook,
-  sheet: Sheet,
-  { top, left }: Area,
-  rows: readonly (readonly Scalar[])[],
-): string {
-  const isCalculated = (index: number, at: number) => {
-    const [row, column] = [top + index, left + at];
-    const cell = sheet.cell(row, column);
-    const { formula: text = "" } = cell ?? {};
-    const isMoved = () => rows.slice(index + 1).some((later) => String(later[at]).startsWith("="));
-    return (
-      /\p{L}/u.test(text) &&
-      typeof workbook.value(cell) === "number" &&
-      !(sumsUp({ text, sheet, row, column }) && isMoved())
-    );
-  };
-  const fixed = rows.flatMap((row, index) =>
-    row.flatMap((given, at) =>
-      typeof given === "number" && isCalculated(index, at) ? cellName(top + index, left + at) : [],
-    ),
-  );
-  if (fixed.length === 0) return "";
-  return `。注意：${nameSome(new Set(fixed))} 原来是公式，现在是固定的数，不再跟着数据变；不是用户要求的，就改回公式`;
+/** Notes the formulas in whose place numbers are written. "=28+35" is none. */
+function noteFixed(editing: Editing, sheet: Sheet, { top, left }: Area, rows: readonly (readonly Scalar[])[]): void {
+  for (const [index, row] of rows.entries())
+    for (const [at, given] of row.entries()) {
+      const cell = sheet.cell(top + index, left + at);
+      const isCalculated = /\p{L}/u.test(cell?.formula ?? "") && typeof editing.workbook.value(cell) === "number";
+      if (typeof given === "number" && isCalculated) editing.noteFixed(cell!);
+    }
 }
 
 function tellUnprinted(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): string {
