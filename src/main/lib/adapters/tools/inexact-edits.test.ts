@@ -51,6 +51,14 @@ test.each<[text: string, ...edit: Edit, changed: string]>([
   ["电话：０１０－１２３４", "电话:010-1234", "电话:010-1243", "电话：０１０－1243"],
   ["“甲”８号", '"甲"8号', '"甲"18号', "“甲”18号"],
   ["点（可以停止）", "点(可以停止)", "点(可选)(可以停止)", "点(可选)（可以停止）"],
+  ["# 如果失败：", "# 如果失败:", "if failed:", "if failed:"],
+  ["// 退出（可以恢复）", "// 退出(可以恢复)", "exit(1);", "exit(1);"],
+  ["// 删除文件，可以恢复", "// 删除文件,可以恢复", "remove(path, access)", "remove(path, access)"],
+  ['["点“确定”按钮"]', '["点"确定"按钮"]', '["已保存", "成功"]', '["已保存", "成功"]'],
+  ["停止（当前）。", "停止(当前)。", '停止{f("当前")})。', '停止{f("当前")})。'],
+  ["“甲”“乙”", '"甲""乙"', '"丙""丁"', "“丙”“丁”"],
+  ["don’t — “no”", 'don\'t - "no"', 'won\'t - "yes", he', "won’t — “yes”, he"],
+  ["RUN npm install\n", "RUN npm install ", "RUN npm install --omit dev", "RUN npm install --omit dev\n"],
 ])("%j, where %j becomes %j, is then %j", async (text, oldText, newText, changed) => {
   expect(await change(text, [[oldText, newText]])).toBe(changed);
 });
@@ -60,7 +68,8 @@ test.each([
   ["“甲”", '"乙"', "Could not find"],
   ["等…", "等.", "Could not find"],
   ["“等……”", '"等...', "Could not find"],
-])("in %j, the old text %j is refused: %s", async (text, oldText, reason) => {
-  await expect(change(text, [[oldText, "新"]])).rejects.toThrow(reason);
+  ["点“退出”停止", '点"退出"停止', "exactly:\n点“退出”停止", 'stop("exit")'],
+])("in %j, the old text %j is refused: %s", async (text, oldText, reason, newText = "新") => {
+  await expect(change(text, [[oldText, newText]])).rejects.toThrow(reason);
   expect(await readFile(join(folder, "a.txt"), "utf8")).toBe(text);
 });

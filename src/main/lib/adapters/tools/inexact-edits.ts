@@ -22,11 +22,19 @@ interface Pair {
   own: string;
 }
 
+type Sides = readonly [before: string, after: string];
+/** What kinds of things stand beside each piece, and the other half of a quote or bracket. */
+type Places = Map<Pair, { sides: Sides; other?: Pair }>;
+
 /** Neighbouring lines with more are written as the model has them. */
 const MOST_CHANGES = 2000;
 const OPENING = /^[\p{Ps}\p{Pi}]$/u;
-/** The halves that are compared as others. */
-const HALVES = ["“”", "‘’", "（）", "［］", "｛｝"];
+const HALVES = ["“”", "‘’", "（）", "［］", "｛｝", "()", "[]", "{}"];
+const SIGN = /^[^\p{L}\p{N}\n]+$/u;
+const QUOTE = /["']/;
+/** What follows a quote that closes. */
+const CLOSED = /[\s,:;)\]}]/;
+const CHINESE = "文";
 const SIGNS = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 const UNDIVIDED = /(…+|[\d０-９]+)/;
 
@@ -46,23 +54,31 @@ export async function takeOwnText(fileText: string, edits: readonly TextEdit[], 
     }
     plain ??= plainText(text);
     const around = plain.split(plainText(said));
-    fitted.push(around.length === 2 ? await changeOwnText(text, around[0]!, said, wanted, path) : edit);
+    fitted.push(around.length === 2 ? await changeOwnText(text, [around[0]!, around[1]!], said, wanted, path) : edit);
   }
   return fitted;
 }
 
 export const withPlainEnds = (text: string): string => text.replace(/\r\n?/g, "\n");
 
-async function changeOwnText(text: string, plainBefore: string, said: string, wanted: string, path: string) {
-  const linesBefore = plainBefore.split("\n");
+/** `around` is what the file has before and after the said text, as both are compared. */
+async function changeOwnText(text: string, around: Sides, said: string, wanted: string, path: string) {
+  const linesBefore = around[0].split("\n");
   const line = linesBefore.length - 1;
   const touched = text.split("\n").slice(line, line + said.split("\n").length);
   const pairs = pairUp(splitPieces(said), splitPieces(touched.join("\n")), linesBefore[line]!.length);
   // Only a part of a sign may fit, such as one dot of "…".
   if (!pairs || plainText(join(pairs)) !== plainText(said))
     throw new Error(`Could not find the exact text in ${path}. The old text must match exactly.`);
-  const changes = await findChanges(said, wanted);
-  return { oldText: join(pairs), newText: join(closeAlike(pairs, writeNumbersAlike(repeatChanges(pairs, changes)))) };
+  // Blanks at the end that only the model has. They would be missing before what it adds there.
+  const blanks = pairs.at(-1)?.own === "" ? pairs.pop()!.said : "";
+  const cutBlanks = (one: string) => (one.endsWith(blanks) ? one.slice(0, one.length - blanks.length) : one);
+  const changes = await findChanges(cutBlanks(said), cutBlanks(wanted));
+  const written = keepInPlace(pairs, writeNumbersAlike(repeatChanges(pairs, changes)), around);
+  if (written) return { oldText: join(pairs), newText: join(written) };
+  throw new Error(
+    `Could not tell whether the new text has the quotes of ${path}. The old text must match exactly:\n${join(pairs)}`,
+  );
 }
 
 /** Sign by sign, which would take seconds for many changes. So these are first looked for line by line. */
@@ -157,25 +173,73 @@ function writeNumbersAlike(written: readonly Pair[]): Pair[] {
 }
 
 /**
- * Of `"点“退出”停止"`, `"退出"` keeps the first quote and the third. A quote or bracket that has lost its other half is
- * written as the model has it, so that both are of one kind.
+ * Signs are also alike by chance: when "如果失败：" becomes "if failed:", the colon is a new one. So a sign stays the file's only
+ * if its place is the same, and a quote or bracket only together with its other half. All others are written as the model
+ * has them. Undefined if nobody can tell: both quotes of a pair come again in another place.
  */
-function closeAlike(pairs: readonly Pair[], written: readonly Pair[]): Pair[] {
-  const before = findSingle(pairs);
-  const after = findSingle(written);
-  return written.map((pair) => (after.has(pair) && !before.has(pair) ? { said: pair.said, own: pair.said } : pair));
+function keepInPlace(pairs: readonly Pair[], written: readonly Pair[], around: Sides): Pair[] | undefined {
+  const own = new Set(pairs);
+  const signs = written.flatMap((pair) =>
+    own.has(pair) ? pair : Array.from(pair.own, (sign) => ({ said: sign, own: sign })),
+  );
+  const [before, after] = [findPlaces(pairs, around), findPlaces(signs, around)];
+  const kept: Pair[] = [];
+  for (const pair of signs) {
+    const isInPlace = pair.own === pair.said || !SIGN.test(pair.said) || staysInPlace(pair, before, after);
+    if (isInPlace === undefined) return undefined;
+    kept.push(isInPlace ? pair : { said: pair.said, own: pair.said });
+  }
+  return kept;
 }
 
-/** The quotes and brackets without their other half. */
-function findSingle(pairs: readonly Pair[]): Set<Pair> {
-  const single = new Set<Pair>();
+/** Undefined if nobody can tell. */
+function staysInPlace(pair: Pair, before: Places, after: Places): boolean | undefined {
+  const { other } = before.get(pair)!;
+  if (other && after.get(pair)!.other !== other) return false;
+  const halves = other ? [pair, other] : [pair];
+  const sidesIn = (places: Places) => halves.map((half) => places.get(half)!.sides);
+  const [was, is] = [sidesIn(before), sidesIn(after)];
+  const isQuote = QUOTE.test(pair.said);
+  const isEnglish = !was.flat().includes(CHINESE);
+  if (isEnglish && (isQuote || pair.said.startsWith("-"))) return true;
+  if (!isQuote) return was.some((sides, index) => isAlike(sides, is[index]!, pair.said));
+  // The other half lies outside of the edit.
+  if (!other) return true;
+  const outside = ([one, two]: Sides[]): Sides => (OPENING.test(pair.own) ? [one![0], two![1]] : [two![0], one![1]]);
+  return isAlike(outside(was), outside(is), pair.said) || undefined;
+}
+
+/** Whether a sign still touches Chinese text, or else the same kinds of things. */
+function isAlike(was: Sides, is: Sides, sign: string): boolean {
+  const isParted = /[,:;]/.test(sign) && is[1] === " ";
+  return (is.includes(CHINESE) && !isParted) || was.every((side, index) => side === is[index]);
+}
+
+function findPlaces(pairs: readonly Pair[], around: Sides): Places {
+  const text = around[0].slice(-1) + pairs.map(({ said }) => said).join("") + around[1].slice(0, 1);
+  const places: Places = new Map();
+  const open: Pair[] = [];
+  let start = around[0] ? 1 : 0;
   for (const pair of pairs) {
-    if (!HALVES.some((both) => pair.own && both.includes(pair.own))) continue;
-    const opening = [...single].findLast(({ own }) => HALVES.includes(own + pair.own));
-    if (opening) single.delete(opening);
-    else single.add(pair);
+    const end = start + pair.said.length;
+    const sides: Sides = [kindOf(text[start - 1]), kindOf(text[end])];
+    start = end;
+    places.set(pair, { sides });
+    const other = open.at(-1);
+    if (other && HALVES.includes(other.own + pair.own)) {
+      places.get(pair)!.other = open.pop();
+      places.get(other)!.other = pair;
+    } else if (HALVES.some(([first]) => first === pair.own) && !(QUOTE.test(pair.said) && CLOSED.test(sides[1]))) {
+      open.push(pair);
+    }
   }
-  return single;
+  return places;
+}
+
+/** A letter stands for all words but Chinese ones, and each sign for itself. */
+function kindOf(sign = "\n"): string {
+  if (/[\u3001-\u30ff\p{Script=Han}]/u.test(sign)) return CHINESE;
+  return sign.replace(/[\p{L}\p{N}]/u, "a").replace(/[^\S\n]/, " ");
 }
 
 /** The pairs in this part of the said text. Where a part of a pair has changed, the rest is as the model has it. */
