@@ -1,12 +1,33 @@
 // Reads tables that other programs have saved as text.
+import { readNumber } from "@velmora/documents/workbook/values.ts";
 
-/** The separator is whichever of comma, tab and semicolon the first line has most of. */
-export function parseCsv(text: string): string[][] {
+/** "12,50", "1.200,00 €" */
+const GERMAN_AMOUNT = /^[-−+€$]?\s*(\d{1,3}(\.\d{3})+|\d+),\d\d(\s*[€$])?$/;
+const GERMAN_NUMBER = /^[-−+€$]?\s*(\d{1,3}(\.\d{3})+|\d+)(,\d+)?(\s*[%€$])?$/;
+
+/** Where semicolons part the fields, amounts may be written as in German. They come with a point before their decimals. */
+export function readCsv(text: string): string[][] {
   const source = text.replace(/^\uFEFF/, "");
   const firstLine = source.slice(0, source.search(/\r?\n|$/));
+  // Whichever the first line has most of.
   const separator = [",", "\t", ";"].reduce((best, candidate) =>
     firstLine.split(candidate).length > firstLine.split(best).length ? candidate : best,
   );
+  const rows = parseCsv(source, separator);
+  const isGerman = separator === ";" && rows.some((row) => row.some((field) => GERMAN_AMOUNT.test(field.trim())));
+  const withPoint = (field: string) => {
+    const plain = GERMAN_NUMBER.test(field.trim()) ? field.replaceAll(".", "").replace(",", ".") : field;
+    // "192.168.100.200" is no number.
+    return readMoney(plain) === undefined ? field : plain;
+  };
+  return isGerman ? rows.map((row, index) => (index === 0 ? row : row.map(withPoint))) : rows;
+}
+
+/** The number of an amount, also where the sign of its currency stands behind it. */
+export const readMoney = (text: string): number | undefined =>
+  readNumber(text.trim().replace(/^([-−+]?)[¥￥$€]\s*|\s*[¥￥$€]$/, "$1"));
+
+function parseCsv(source: string, separator: string): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let field = "";

@@ -6,6 +6,7 @@ import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { DAYS_TO_1904 } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
+import { tellMixed } from "./currency.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
 import { takeColumns } from "./own-columns.ts";
 import { findColumn, findSubtotals, findTable, type Table } from "./table.ts";
@@ -73,6 +74,7 @@ export function stackTables(workbook: Workbook, wish: Stacking, open: OpenWorkbo
     `新建工作表“${wish.name}”：合并了 ${row - 1} 行（${counts.join("，")}）`,
     ...tellMerged(merged),
     ...missing,
+    ...tellMixed(workbook, findTable(workbook, sheet, 1)),
   ].join("。");
   return { line, area: { top: 1, left: 1, bottom: row, right: first + names.length - 1 } };
 }

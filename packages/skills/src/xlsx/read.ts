@@ -8,6 +8,7 @@ import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, childElements } from "@velmora/documents/xml.ts";
 import { LONGEST_ANSWER, Problem } from "../shared/commands.ts";
+import { tellForeign } from "./currency.ts";
 import { findPivots } from "./pivots.ts";
 
 const OVERVIEW_ROWS = 8;
@@ -28,7 +29,9 @@ export async function readWorkbook(workbook: Workbook, name: string, wish: Wish)
     const found = workbook.sheet(sheet);
     const area = range ? readArea(range, found.used?.bottom ?? 1) : found.used;
     const notes = range ? [] : await readNotes(workbook.file, found.part);
-    return [describe(workbook, found), ...(area ? showRows(workbook, found, area, formulas) : []), ...notes].join("\n");
+    return [describe(workbook, found, area), ...(area ? showRows(workbook, found, area, formulas) : []), ...notes].join(
+      "\n",
+    );
   }
   const sheets = workbook.sheets.map(async (found) => {
     const { used } = found;
@@ -48,7 +51,8 @@ export async function readWorkbook(workbook: Workbook, name: string, wish: Wish)
   return [`${basename(name)}：${workbook.sheets.length} 个工作表`, ...(await Promise.all(sheets))].join("\n\n");
 }
 
-function describe(workbook: Workbook, sheet: Sheet): string {
+/** `area` is what is asked for. */
+function describe(workbook: Workbook, sheet: Sheet, area = sheet.used): string {
   const formulas = [...sheet.rows.values()].reduce(
     (sum, { cells }) => sum + [...cells.values()].filter(({ formula }) => formula !== undefined).length,
     0,
@@ -76,6 +80,7 @@ function describe(workbook: Workbook, sheet: Sheet): string {
       ({ name, area, cache }) =>
         `${area} 是透视表“${name}”${attribute(cache, "refreshOnLoad") === "1" ? "，在 Excel 里打开时刷新，现在可能是旧结果" : ""}`,
     ),
+    ...(area ? tellForeign(workbook, sheet, area) : []),
     hidden && "有隐藏列",
     hiddenRows.length > 0 &&
       `第 ${hiddenRows.slice(0, 10).join("、")} 行${hiddenRows.length > 10 ? `等 ${hiddenRows.length} 行` : ""}是隐藏的`,

@@ -5,6 +5,7 @@ import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import { readAmount, type Value, withPlainDigits } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../shared/commands.ts";
+import { foreignFormatOf, tellMixed } from "./currency.ts";
 import { readMerged } from "./merged.ts";
 import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
@@ -120,7 +121,8 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
 
   let column = groups.length;
   for (const { column: name, calc } of summary.values) {
-    const source = asSource(workbook, table, findColumn(table, name));
+    const own = asSource(workbook, table, findColumn(table, name));
+    const source = { ...own, format: own.format ?? foreignFormatOf(workbook, table, own.column) };
     for (const head of heads) {
       column++;
       put(1, column, head ?? EMPTY, across!.format);
@@ -131,9 +133,13 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
     put(1, column, across ? label : name.endsWith(label) ? name : name + label);
     figure(column, calc, source);
   }
+  const added = new Set(
+    summary.values.flatMap(({ column, calc }) => (calc === "count" ? [] : findColumn(table, column))),
+  );
   return [
     `新建工作表“${summary.name}”：${keys.length} 组，数字都是引用“${summary.from}”第 ${table.first}–${table.last} 行的公式`,
     ...textNumbers(workbook, table, summary),
+    ...tellMixed(workbook, { ...table, columns: [...added] }),
     ...groups.concat(across ?? []).flatMap((group) => unknownDays(workbook, table, group)),
   ].join("。");
 }

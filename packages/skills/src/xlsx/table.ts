@@ -28,6 +28,9 @@ const SUBTOTAL = /(小计|合计|总计)[:：]?$/;
 /** What people write below a table: who made it, where the data comes from. */
 const NOTE = /^[（(※*]*(注|备注|说明|制表|填表|编制|审核|复核|单位|数据来源|来源|统计|打印|导出|截至|截止)[^:：]*[:：]/;
 
+/** Whether a text below a table says who made it, or the like. */
+export const saysNote = (text: string) => NOTE.test(text.replace(/\s/g, ""));
+
 /** Whether "1:10" in a column of this name is a ratio or a score, and no time. */
 export const holdsRatios = (name: string) => /比[例分值]?$/.test(name.replace(/[（(][^（()）]*[)）]$/, "").trim());
 

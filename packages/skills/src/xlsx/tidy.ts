@@ -12,6 +12,7 @@ import {
   withPlainDigits,
 } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { foreignFormat, signIn, tellMixed } from "./currency.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
 import { type Column, columnCells, findColumn, findSubtotals, findTable, holdsRatios, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
@@ -117,6 +118,7 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
         kept.map((index) => cleaned.get(column)![index]!),
       ),
     ),
+    ...tellMixed(workbook, findTable(workbook, sheet, 1)),
     ...tellMerged(columns.map((column) => merged.get(column)!)),
     `“${tidying.from}”没有改动`,
   ].join("。");
@@ -197,14 +199,15 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt 
   }
   if (CODES.test(column.name)) return cells;
   const amounts = cells.map(({ text }) => (text ? readAmount(text, column.name) : undefined));
-  const units = new Set(amounts.flatMap((amount) => amount?.unit || []));
+  const unitOf = (index: number) => amounts[index] && (amounts[index].unit || signIn(cells[index]!.text!));
+  const units = new Set(cells.flatMap((_, index) => unitOf(index) || []));
   const areNumbers = filled.filter(({ value, cell }) => typeof value === "number" && !workbook.isDate(cell));
   if (!isMostly(areNumbers.length + amounts.filter(Boolean).length)) {
     const numbers = cells.map(({ value }, index) => (typeof value === "number" ? value : amounts[index]?.number));
     return dates.some((days) => days !== undefined) ? keep(dates, "日期") : keep(numbers, "数字");
   }
   // Values with different units can't be added, such as kilograms and grams.
-  if (units.size > 1) return cells.map((cell, index) => ({ ...cell, ownUnit: amounts[index]?.unit }));
+  if (units.size > 1) return cells.map((cell, index) => ({ ...cell, ownUnit: unitOf(index) }));
   return cells.map(({ cell, value }, index) => {
     const { number, unit } = amounts[index] ?? {};
     return { cell, value: number ?? value, kind: "数字", unit };
@@ -244,7 +247,8 @@ function putCleaned(
   const own = workbook.styles.numberFormat(cell?.style);
   if (typeof value !== "number") return;
   const isMoment = !isNoDate && (kind === "日期" || kind === "时间");
-  const read = isMoment ? momentFormat(value, kind === "时间") : percentFormat(String(workbook.value(cell)));
+  const text = String(workbook.value(cell));
+  const read = isMoment ? momentFormat(value, kind === "时间") : (percentFormat(text) ?? foreignFormat(text));
   const numberFormat = own !== "General" && own !== "@" ? own : read;
   if (numberFormat) target.style = workbook.styles.change(0, { numberFormat });
 }

@@ -3,6 +3,7 @@ import { type Area, areaName, readArea } from "@velmora/documents/workbook/addre
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import * as z from "zod/mini";
+import { tableIn } from "../new-table.ts";
 import { findTable } from "../table.ts";
 import { dressTable } from "../table-look.ts";
 import { operation, text } from "./operation.ts";
@@ -81,8 +82,11 @@ function isTitle(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }:
   return cells.every(([column, cell]) => column === left || workbook.text(cell) === "");
 }
 
-/** Returns the area of a table, beginning with the row of its column names. */
-export function tableArea(workbook: Workbook, sheet: Sheet): Area {
-  const { used } = sheet;
-  return { ...used!, top: findTable(workbook, sheet).header };
+/** Returns the area of a table, from the row of its column names to the notes below it. */
+function tableArea(workbook: Workbook, sheet: Sheet): Area {
+  const area = { ...sheet.used!, top: findTable(workbook, sheet).header };
+  const rows = Array.from({ length: area.bottom - area.top + 1 }, (_, index) =>
+    [...(sheet.rows.get(area.top + index)?.cells.values() ?? [])].map((cell) => workbook.text(cell)),
+  );
+  return { ...area, bottom: tableIn(rows, area).bottom };
 }

@@ -1,0 +1,24 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { expect, test } from "vitest";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook } from "./edit.ts";
+
+type Rows = (string | number | null)[][];
+
+const NOTE = ["备注：以上金额均含税，请在月底以前报销，逾期不再受理"];
+
+test.each<[string, Rows, { names: number; last: number }]>([
+  ["a title and a note", [["费用"], ["序号", "项目", "金额"], [1, "场地", 30], [], NOTE], { names: 2, last: 3 }],
+  ["two columns", [["费用"], ["项目", "金额"], ["场地", 30], NOTE], { names: 2, last: 3 }],
+  ["days as names", [["3月考勤"], ["姓名", 1, 2, 3], ["张三", 8, 8, 8]], { names: 2, last: 3 }],
+  ["rows that wait to be filled", [["领用"], ["序号", "物品", "数量"], [1], [2], NOTE], { names: 2, last: 4 }],
+  ["data without names", [["销售"], ["1月", 10, 20], ["2月", 30, 40]], { names: 1, last: 3 }],
+  ["a form", [["登记表"], ["姓名", null, "性别", null], ["部门", null, "电话", null], ["意见"]], { names: 1, last: 4 }],
+  ["a list to be checked", [["检查内容，含标准", "结果", "签字"], NOTE, NOTE], { names: 1, last: 3 }],
+])("in a new sheet, titles and notes are no part of the table: %s", (_, rows, { names, last }) => {
+  const workbook = new Workbook(blankWorkbook());
+  const operations = [{ op: "addSheet" as const, name: "表", rows }];
+  changeWorkbook(workbook, operations);
+  const dressed = [...workbook.sheet("表").rows].filter(([, { attributes }]) => attributes.ht).map(([row]) => row);
+  expect([dressed[0], dressed.at(-1)]).toEqual([names, last]);
+});

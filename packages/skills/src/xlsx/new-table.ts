@@ -1,0 +1,49 @@
+// Which rows of a new sheet are its table. What is written above and below it stays as it is, so that a long note doesn't make
+// the first column wide.
+import type { Area } from "@velmora/documents/workbook/addresses.ts";
+import { readMoment, readNumber } from "@velmora/documents/workbook/values.ts";
+import type { Scalar } from "./operations/operation.ts";
+import { saysNote } from "./table.ts";
+
+type Cells = readonly Scalar[];
+
+const isText = (value: Scalar) =>
+  typeof value === "string" && !value.startsWith("=") && readNumber(value) === undefined && !readMoment(value);
+
+/** Whether these are names of columns, perhaps days such as 1, 2 and 3. */
+function areNames(row: Cells): boolean {
+  const numbers = row.filter((value) => typeof value === "number");
+  const areDays = numbers.length > 1 && numbers.every((number, index) => number === numbers[0]! + index);
+  return (numbers.length === 0 || areDays) && !row.some((value) => String(value).startsWith("="));
+}
+
+/** Texts from a file begin with "'". */
+const textOf = (value: Scalar) => String(value).replace(/^'/, "");
+
+/** Also a sentence that says how long an offer is good. A form's "单位：" waits for an answer. */
+function isNote(value: Scalar): boolean {
+  const text = textOf(value);
+  return saysNote(text) ? !text.startsWith("单位") : text.length >= 20 && /[，。；]/.test(text);
+}
+
+/** The part of the rows that is a table: a title may stand above the names of its columns, and notes below its data. */
+export function tableIn(rows: readonly Cells[], whole: Area): Area {
+  const filled = rows.map((row) => row.filter((value) => (value ?? "") !== ""));
+  const width = Math.max(...filled.map(({ length }) => length));
+  const isFull = ({ length }: Cells) => length > width / 2;
+  const head = filled.findIndex(isFull);
+  const [title = []] = filled;
+  const data = filled.slice(head + 1).filter(isFull);
+  // Two columns of texts are what a form asks, and the answers.
+  const hasNames = areNames(filled[head] ?? []) && (width > 2 || !data.some((row) => row.every(isText)));
+  const hasTitle = head > 0 && title.length > 0 && title.slice(1).every((value) => saysNote(textOf(value))) && hasNames;
+  const last = filled.findLastIndex(isFull);
+  const note = filled.findIndex((row, index) => index > last && row.length > 0 && row.every(isNote));
+  const end = filled.findLastIndex((row, index) => row.length > 0 && index < note);
+  return {
+    ...whole,
+    top: whole.top + (hasTitle ? head : 0),
+    // In a form, the rows below the names may have nothing but such texts.
+    bottom: end > head ? whole.top + end : whole.bottom,
+  };
+}
