@@ -308,6 +308,21 @@ test("an edit of a document leads to its skill, but a table that is a text in sp
   expect(await readFile(join(folder, "导出.xls"), "utf8")).toBe("日期\t3月16日\n");
 });
 
+test("a name with a blank of Chinese typing isn't taken for its neighbour with a usual one", async () => {
+  const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder);
+  const use = async (tool: string, path: string, more = {}) =>
+    ((await call(tools.find(({ name }) => name === tool)!, { path, ...more })).content[0] as { text: string }).text;
+  const path = "2026年\u3000资料/通\u00A0知.md";
+  await use("write", path, { content: "甲" });
+  expect(await readdir(folder)).toEqual(["2026年\u3000资料"]);
+  await use("write", path.replace("\u00A0", " "), { content: "邻居" });
+  expect(await use("edit", path, { edits: [{ oldText: "甲", newText: "乙" }] })).toContain(` in ${path}`);
+  expect(await use("read", join(folder, path))).toBe("乙");
+  expect(await use("grep", path, { pattern: "乙" })).toBe(`${path}:1: 乙`);
+  await expect(use("edit", path, { edits: [{ oldText: "甲", newText: "乙" }] })).rejects.toThrow(` in ${path}`);
+  expect(await use("read", path.replace("\u00A0", "\u3000"))).toBe("邻居");
+});
+
 test("a working folder that was renamed is not made anew by the next file", async () => {
   const cwd = join(folder, "project");
   const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), cwd);

@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import type { SessionManager } from "../../agent-loop/agent-loop.ts";
 import { awayDisks } from "../../storage/away-disks.ts";
 import { realPath } from "../../storage/real-path.ts";
-import { resolveToolPath } from "./tool-path.ts";
+import { findWithBlanks, resolveToolPath } from "./tool-path.ts";
 
 const FILE_TOOLS = ["read", "edit", "write"];
 
@@ -37,7 +37,7 @@ export class SeenFiles {
   async #addEarlier(): Promise<void> {
     await awayDisks.ask([...this.#earlier.keys()]);
     for (const [path, at] of this.#earlier) {
-      const key = keyOf(path);
+      const key = keyOf(findWithBlanks(path));
       if (!this.#seen.has(key)) this.#seen.set(key, { at });
     }
   }
