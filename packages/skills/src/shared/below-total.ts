@@ -7,7 +7,7 @@ type Texts = readonly string[];
 
 /** What stands at a total without being a record, such as "已付", "余款", "其中" and "目标". */
 export const SETTLEMENT =
-  /^([已未待应实][付收报退补]|预付|[定订]金|[余尾]款|[余差]额|[结剩]余|期[初末]|[去上]年|上[月期]|税[额金率费]|折[扣后]|抵扣|抹零|减(?![速震压])|加[:：]|其中|电话(?!费)|联系|附件|大写|人均|最[大高小低]|[同环]比|增长|占比|差异|超支|总[额价数金费花支收成])|平均|优惠|折扣|[合总共]计|总价|增值税|(目标|计划|预算|结余|净额|毛利|含税金额|税|率|均价?|[人件笔单户天]数)([（(][^（()）]*[）)])?[:：]?$/;
+  /^([已未待应实][付收报退补缴]|预付|[定订]金|[余尾]款|[余差]额|[结剩]余|期[初末]|[去上]年|上[月期周]|税([额金率费（(:：]|$)|折[扣后]|抵扣|抹零|减(?![速震压])|加[:：]|其中|电话(?!费)|联系(人|电话|方式)?([:：]|$)|附件([\d:：（(]|$)|大写|人均|最[大高小低](?!号)|[同环]比|增长|占比|差异|超支|总[额价数金费花支收成])|平均|优惠(?!券)|折扣|[合总共]计|总价|(增值|所得|个)税|(目标|计划|预算|结余|净额|毛利|含税金额|率|均价?|[人件笔单户天]数)([（(][^（()）]*[）)])?[:：]?$/;
 /** Also "3月9日" and "约3万", which are told by themselves. */
 const AMOUNT_OR_DAY = /^[约¥￥$€]?\s*[-−+]?\d/;
 /** From here on, a number is no share that lacks its "%". */
@@ -24,6 +24,8 @@ export function isRecord(added: Texts, last: Texts, textsIn: (column: number) =>
   const own = last.filter((text) => text.trim() !== "").length;
   // A formula shows that the row carries the total on.
   const figures = filled.filter(({ text, column }) => isFigure(last[column]) && !text.startsWith("="));
+  // "含税" behind the amounts is a remark.
+  const end = Math.max(...figures.map(({ column }) => column));
   // In a column for the state, "已付" belongs to a record.
   const isState = (column: number) => [...textsIn(column)].some((text) => SETTLEMENT.test(text));
   return (
@@ -35,7 +37,7 @@ export function isRecord(added: Texts, last: Texts, textsIn: (column: number) =>
       const isShare = text.endsWith("%") && (readNumber(above) ?? 0) >= UNLIKELY_SHARE;
       return AMOUNT_OR_DAY.test(text) && !isShare && (!readMoment(text) || readMoment(above) !== undefined);
     }) &&
-    !filled.some(({ text, column }) => SETTLEMENT.test(text) && !isState(column))
+    !filled.some(({ text, column }) => column < end && SETTLEMENT.test(text) && !isState(column))
   );
 }
 
