@@ -109,3 +109,33 @@ test("an agent that repeatedly reads rejected pages is stopped, and the session 
   await work(id, "look");
   expect(await work(id, "and now?")).toBe("assistant: Free again.");
 });
+
+test("an answer that its provider has ended early is asked for again, and isn't taken for a whole one", async () => {
+  await using program = await openWorldOfOwnModels([
+    { family: "deepseek", protocol: "openai", model: "deepseek-flash" },
+    { family: "claude", protocol: "anthropic", dialect: "anthropic", model: "claude-opus-5-5" },
+  ]);
+  const { world, servers, choose, chat } = program;
+  const [deepseek, claude] = servers;
+  const work = async (model: string) => {
+    const id = world.newSession();
+    await world.send(id, "look", choose(model));
+    return world.transcript(id).findLast((line) => !line.startsWith("result"));
+  };
+  deepseek!.push(CALL, { text: "Half an", stop: "insufficient_system_resource" }, { text: "Done." });
+  expect(await work("deepseek-flash")).toBe("assistant: Done.");
+  deepseek!.push(CALL, { stop: "sensitive" }, { text: "Done." });
+  expect(await work("deepseek-flash")).toBe("assistant: Done.");
+  expect(JSON.stringify(deepseek!.requests.at(-1)!.body)).toContain(REFUSED_RESULT);
+  for (const stop of ["insufficient_system_resource", "network_error"]) {
+    deepseek!.push({ text: "Half an", stop });
+    expect(await chat("Hi", "deepseek-flash")).toMatchObject({ content: "Half an", error: /^服务错误：/ });
+  }
+
+  claude!.push(CALL, { text: "Half an", stop: "schema_enforcement_failed" }, { text: "Done." });
+  expect(await work("claude-opus-5-5")).toBe("assistant: Done.");
+  const isHeld = claude!.requests.map(({ body }) => JSON.stringify(body).includes('"strict":true'));
+  expect(isHeld).toEqual([true, true, false]);
+  claude!.push({ text: "Half an", stop: "model_context_window_exceeded" });
+  expect(await work("claude-opus-5-5")).toBe("assistant: Half an");
+});

@@ -29,8 +29,8 @@ export interface ModelStep {
   /** A list is streamed piece by piece. */
   text?: string | readonly string[];
   tools?: readonly ModelToolCall[];
-  /** The answer reached its length limit. */
-  stop?: "length";
+  /** "length" if the answer reached its length limit, or the provider's own word for another end. */
+  stop?: string;
   /** Null leaves the usage out. The default is 100 tokens in and 10 out. */
   usage?: ModelUsage | null;
 
@@ -118,7 +118,7 @@ interface Answer {
   thinking: readonly string[];
   text: readonly string[];
   tools: { id: string; name: string; json: string }[];
-  cutShort: boolean;
+  stop: string | undefined;
   usage: Required<ModelUsage> | null;
 }
 
@@ -134,7 +134,7 @@ function readStep(step: ModelStep, { id, marks = {} }: AnswerContext): Answer {
       name: call.name,
       json: JSON.stringify(call.args ?? {}),
     })),
-    cutShort: step.stop === "length",
+    stop: step.stop,
     usage: usageOf(step),
   };
 }
@@ -225,9 +225,9 @@ function wholeMessage(answer: Answer, model: string, id: string): unknown {
   };
 }
 
-function messageStop(answer: Answer): string {
-  if (answer.cutShort) return "max_tokens";
-  return answer.tools.length > 0 ? "tool_use" : "end_turn";
+function messageStop({ stop, tools }: Answer): string {
+  if (stop === "length") return "max_tokens";
+  return stop ?? (tools.length > 0 ? "tool_use" : "end_turn");
 }
 
 /** In this protocol, the input doesn't include cached tokens. */
@@ -310,9 +310,8 @@ function wholeCompletion(answer: Answer, model: string, id: string): unknown {
   };
 }
 
-function completionStop(answer: Answer): string {
-  if (answer.cutShort) return "length";
-  return answer.tools.length > 0 ? "tool_calls" : "stop";
+function completionStop({ stop, tools }: Answer): string {
+  return stop ?? (tools.length > 0 ? "tool_calls" : "stop");
 }
 
 /** In this protocol, the input includes cached tokens. */
@@ -367,7 +366,7 @@ function* streamResponse(answer: Answer, model: string, id: string): Generator<S
     yield send("response.output_item.done", { output_index, item });
   }
   yield FAULT;
-  yield send(answer.cutShort ? "response.incomplete" : "response.completed", { response: whole });
+  yield send(answer.stop ? "response.incomplete" : "response.completed", { response: whole });
 }
 
 type ResponseItem =
@@ -404,9 +403,9 @@ function wholeResponse(answer: Answer, model: string, id: string) {
     object: "response",
     created_at: now(),
     model,
-    status: answer.cutShort ? "incomplete" : "completed",
+    status: answer.stop ? "incomplete" : "completed",
     error: null,
-    incomplete_details: answer.cutShort ? { reason: "max_output_tokens" } : null,
+    incomplete_details: answer.stop ? { reason: "max_output_tokens" } : null,
     output,
     usage: answer.usage && responseUsage(answer.usage),
   };

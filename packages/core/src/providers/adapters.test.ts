@@ -206,7 +206,9 @@ describe("OpenAI responses", () => {
 
 test.each<[string, object]>([
   ["anthropic", { type: "message_delta", delta: { stop_reason: "refusal" } }],
+  ["anthropic", { type: "message_delta", delta: { stop_reason: "sensitive" } }],
   ["openai", { choices: [{ delta: {}, finish_reason: "content_filter" }] }],
+  ["openai", { choices: [{ delta: {}, finish_reason: "sensitive" }] }],
   ["openai-responses", { type: "response.incomplete", response: { incomplete_details: { reason: "content_filter" } } }],
 ])("%s: an answer that the provider's review has ended is shown as refused, not as empty", (provider, payload) => {
   const [{ error = "" } = {}] = read(provider, payload) as { error?: string }[];

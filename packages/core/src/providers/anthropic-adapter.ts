@@ -171,6 +171,12 @@ interface StreamPayload {
   error: ProviderFailure;
 }
 
+/** The end reasons that mean that the provider's own review has ended the answer. */
+const REVIEWS: Record<string, string> = {
+  refusal: "The model refused to complete the request",
+  sensitive: "Provider stopped with: sensitive",
+};
+
 const READERS: Record<string, (payload: Partial<StreamPayload>) => ProviderStreamEvent[]> = {
   content_block_start: ({ content_block: block }) => {
     if (block?.type === "thinking") return [{ type: "reasoning_block_start" }];
@@ -181,9 +187,11 @@ const READERS: Record<string, (payload: Partial<StreamPayload>) => ProviderStrea
   content_block_stop: () => [{ type: "reasoning_block_stop" }],
   content_block_delta: ({ delta }) => readDelta(delta ?? {}),
   message_delta: ({ delta }) => {
-    if (delta?.stop_reason === "refusal")
-      return [{ type: "error", error: "The model refused to complete the request" }];
-    return delta?.stop_reason ? [{ type: "done", stopReason: delta.stop_reason }] : [];
+    const end = delta?.stop_reason;
+    if (!end) return [];
+    const error = REVIEWS[end];
+    if (error) return [{ type: "error", error }];
+    return [{ type: "done", stopReason: end === "model_context_window_exceeded" ? "max_tokens" : end }];
   },
   error: ({ error }) => [{ type: "error", error: describeFailure(error) ?? "Unknown provider error" }],
 };

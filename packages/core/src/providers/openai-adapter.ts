@@ -57,13 +57,22 @@ export class OpenAIAdapter implements ProviderAdapter {
     const stopReason = STOP_REASONS[end];
     if (stopReason) events.push({ type: "done", stopReason });
     if (REVIEWS.includes(end)) events.push({ type: "error", error: `Provider finish_reason: ${end}` });
+    if (BREAKDOWNS.includes(end)) {
+      events.push({ type: "error", error: `Provider finish_reason: ${end}; you can retry your request` });
+    }
     return events;
   }
 }
 
-const STOP_REASONS: Record<string, string> = { tool_calls: "tool_use", length: "max_tokens" };
+const STOP_REASONS: Record<string, string> = {
+  tool_calls: "tool_use",
+  length: "max_tokens",
+  model_context_window_exceeded: "max_tokens",
+};
 /** The end reasons that mean that the provider's own review has ended the answer. */
 const REVIEWS = ["content_filter", "sensitive"];
+/** Those that mean that its servers have failed, or are full. */
+const BREAKDOWNS = ["insufficient_system_resource", "network_error", "error"];
 
 const isMistral = ({ api }: ModelManner) => api === "mistral-conversations";
 

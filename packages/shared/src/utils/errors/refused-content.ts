@@ -3,7 +3,7 @@
 import { readRefusal } from "./model-refusal.ts";
 
 const REFUSED_CONTENT =
-  /Content Exists Risk|data_?inspection_?failed|inappropriate content|"code":"?1301\b|敏感内容|new_sensitive|content_filter|content_policy_violation|considered high risk/i;
+  /Content Exists Risk|data_?inspection_?failed|inappropriate content|"code":"?1301\b|敏感内容|new_sensitive|finish_reason: sensitive|content_filter|content_policy_violation|considered high risk/i;
 
 export const hasWordsOfRefusedContent = (said: string): boolean => REFUSED_CONTENT.test(said);
 

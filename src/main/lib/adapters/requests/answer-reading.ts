@@ -23,6 +23,7 @@ import type {
   TranscriptContext,
 } from "../../agent-loop/agent-loop.ts";
 import { findNearest } from "../tools/unknown-tool.ts";
+import { isUnfit, readEnd, withFreeAnswers } from "./answer-end.ts";
 import { failedMessage } from "./failed-message.ts";
 
 /** Marks thoughts from the text. The tags around them follow, since the model gets them back as it wrote them. */
@@ -45,6 +46,7 @@ export function readAnswers(
   tools: RunTools,
   createEventStream: AgentLoop["createAssistantMessageEventStream"],
 ): StreamFn {
+  let hasBeenUnfit = false;
   return (model, context, options) => {
     const output = createEventStream();
     const end = (message: AssistantMessage) => {
@@ -61,13 +63,15 @@ export function readAnswers(
       const { messages, circle } = hasTools ? followRepeats(context.messages) : { messages: context.messages };
       if (circle) return end(failedMessage(model, "error", IN_CIRCLE + sayInCircle(circle)));
       const asked = { ...context, messages: withWrittenThoughts(messages, model) } as TranscriptContext;
-      const inner = await stream(model, asked, options);
+      const inner = await stream(hasBeenUnfit ? withFreeAnswers(model) : model, asked, options);
       const live = new LiveAnswer(hasTools ? tools.all : undefined);
       for await (const event of inner) {
         if (event.type === "done" || event.type === "error") break;
         for (const shown of live.show(event)) output.push(shown);
       }
-      end(readMessage(await inner.result(), context.messages, hasTools ? tools : undefined));
+      const said = await inner.result();
+      hasBeenUnfit ||= isUnfit(said);
+      end(readMessage(readEnd(said), context.messages, hasTools ? tools : undefined));
     };
     read().catch((error) => end(failedMessage(model, "error", errorMessage(error))));
     return output;
