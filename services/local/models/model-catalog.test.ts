@@ -44,6 +44,15 @@ test.each<[what: string, ModelProtocol, baseUrl: string, id: string, expected: o
     },
   ],
   [
+    "Qwen at the address of a customer's workspace",
+    "openai",
+    "https://llm-abc123.cn-beijing.maas.aliyuncs.com/compatible-mode/v1",
+    "qwen3.8-plus",
+    {
+      dialect: { maker: "qwen-token-plan", compat: { thinkingFormat: "qwen" } },
+    },
+  ],
+  [
     "a relay's model: what holds everywhere",
     "openai",
     "https://relay.example/v1",
