@@ -35,6 +35,12 @@ test("a draft may come from a program that is still at work", async () => {
   expect(await runLine(line, { SKILL })).toEqual({ failed: false, output: "已生成 管道.docx\n" });
 });
 
+test("the list of headings in a PDF tells their pages", async () => {
+  const draft = "---\ntoc: 是\n---\n# 年报\n\n## 收入\n\n<!-- 分页 -->\n\n## 支出";
+  expect((await run("pdf", "new - 目录.pdf", draft)).failed).toBe(false);
+  expect((await run("pdf", "read 目录.pdf")).output).toContain("收入\t1\n支出\t2");
+});
+
 test("a table that was saved as text is read unchanged, and can be converted to a workbook", async () => {
   writeFileSync(join(project, "客户.csv"), Buffer.from("d0d5c3fb2cb5e7bbb00ad5c5c8fd2c3030310a", "hex"));
   expect((await run("xlsx", "read 客户.csv")).output).toContain("张三\t001");

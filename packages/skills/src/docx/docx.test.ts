@@ -28,7 +28,8 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "docx-"));
   const picture = sharp({ create: { width: 300, height: 100, channels: 3, background: "#1f4e79" } });
   await picture.clone().png().toFile(join(folder, "门 店.png"));
-  await picture.resize(100, 300, { fit: "fill" }).png().toFile(join(folder, "高.png"));
+  await picture.clone().resize(100, 300, { fit: "fill" }).png().toFile(join(folder, "高.png"));
+  await picture.resize(1600, 1200, { fit: "fill" }).png().toFile(join(folder, "照片.png"));
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
@@ -95,6 +96,27 @@ test("a numbered list begins where the draft says, and follows if somebody adds 
   expect(numbers(bytes)).toEqual(["1. 甲", "2. 乙", "3. 丙", "b. 丁", "7. 戊", "1. 己"]);
   const changed = change(bytes, { op: "insert", after: 1, like: 1, text: "新" });
   expect(numbers(changed)).toEqual(["1. 甲", "2. 新", "3. 乙", "4. 丙", "b. 丁", "7. 戊", "1. 己"]);
+});
+
+test("photos in a table fit their cells, are alike, and get more room than the column's name", async () => {
+  const photo = "![](照片.png)";
+  const draft = `| 图 | 说明 | 整改后 |\n| - | - | - |\n| ${photo} | ${"渗水严重，".repeat(9)} | ${photo} |\n| 前 | | 已经更换管道 |`;
+  const bytes = await makeDocument(draft, join(folder, "draft.md"));
+  expectWhole(bytes);
+  const { file } = openDocument(bytes);
+  const numbers = (pattern: RegExp) => [...file.text(file.main).matchAll(pattern)].map(([, number]) => Number(number));
+  const [left, , right] = numbers(/<w:gridCol w:w="(\d+)"/g);
+  expect(left).toBe(right);
+  expect(left).toBeGreaterThan(1400);
+  // A twentieth of a point has 635 units of a picture.
+  for (const width of numbers(/<wp:extent cx="(\d+)"/g)) expect(width / 635).toBeCloseTo(left! - 230, -1);
+});
+
+test("a photo in a list has a line as high as itself, where the text's lines have an exact height", async () => {
+  const draft = "---\n正文: 仿宋 三号 行距28磅\n---\n1. 甲：![](照片.png)\n2. 乙\n   ![](照片.png)";
+  const { blocks } = openDocument(await makeDocument(draft, join(folder, "draft.md")));
+  const rules = blocks.map((block) => descendants(block, "w:spacing").map((entry) => attribute(entry, "w:lineRule")));
+  expect(rules).toEqual([["auto"], [], ["auto"]]);
 });
 
 test("a picture takes as much of the page's width as the draft says, in Word and as a PDF", async () => {

@@ -81,6 +81,19 @@ test("an official document has page numbers at the outer edge, and its date at t
   expect(file.text("word/settings.xml")).toContain("evenAndOddHeaders");
 });
 
+test("an official paper keeps its title beside that of its attachment, and its numbered points begin like paragraphs", async () => {
+  const text = "# 通知\n\n1. 甲\n   - 乙\n\n<!-- 分页 -->\n\n附件 1\n\n# 名单\n\n## 说明";
+  const bytes = await makeDocument(`---\nstyle: 公文\n---\n${text}`, "-");
+  expectWhole(bytes);
+  const { blocks, file } = openDocument(bytes);
+  const styles = blocks.map((block) => descendants(block, "w:pStyle").map((style) => attribute(style, "w:val"))[0]);
+  expect([styles[0], ...styles.slice(-3)]).toEqual(["Title", "BodyText", "Title", "Heading1"]);
+  expect(attribute(descendants(blocks.at(-3)!, "w:ind")[0]!, "w:firstLineChars")).toBe("0");
+  const indents = file.text("word/numbering.xml").match(/<w:ind [^>]*>/g);
+  expect(indents).toContain('<w:ind w:left="0" w:firstLine="640"/>');
+  expect(indents).toContain('<w:ind w:left="1480" w:hanging="360"/>');
+});
+
 test("the formatting of existing paragraphs is changed, even if single words have their own", async () => {
   const document = openDocument(
     await makeDocument("# 方案\n\n## 背景\n\n收入**增长**。\n\n| 甲 |\n| --- |\n| 乙 |", "-"),

@@ -19,7 +19,7 @@ import {
   plainText,
 } from "../shared/draft.ts";
 import { dataAddress, readPicture } from "../shared/pictures.ts";
-import { alignColumns, shareWidth } from "../shared/table-columns.ts";
+import { alignColumns, cellTexts, shareWidth } from "../shared/table-columns.ts";
 
 /** Charts are drawn larger and then scaled down by this, so that their letters are smaller than the text. */
 const CHART_SCALE = 1.3;
@@ -39,7 +39,7 @@ h1 { font-size: 19pt; } h2 { font-size: 15pt; } h3 { font-size: 12.5pt; } h4 { f
 body > h1:first-child { font-size: 23pt; margin: 0 0 .2em; }
 body.cover > h1:first-child { margin-top: 75mm; }
 .subtitle { color: #${COLORS.muted}; font-size: 13pt; margin: 0 0 .8em; }
-.contents { margin: 0 0 2em; } .contents p { color: #${COLORS.accent}; font-size: 13pt; font-weight: bold; } .contents a { display: block; color: inherit; text-decoration: none; margin: .3em 0; }
+.contents { margin: 0 0 2em; } .contents p { color: #${COLORS.accent}; font-size: 13pt; font-weight: bold; } .contents a { display: flex; justify-content: space-between; color: inherit; text-decoration: none; margin: .3em 0; } .contents a::after { content: attr(data-page); min-width: 3em; text-align: right; }
 .details { color: #${COLORS.muted}; font-size: 9.5pt; border-bottom: .75pt solid #${COLORS.line}; padding-bottom: .8em; margin: 0 0 1.6em; }
 p { margin: 0 0 .7em; orphans: 2; widows: 2; }
 ul, ol { margin: 0 0 .8em; padding-left: 1.7em; } li { margin: .15em 0; } li::marker { color: #${COLORS.accent}; } li > p { margin: 0; }
@@ -113,7 +113,7 @@ export function makePage(source: string, file: string): DraftPage {
       content.children[index - 1] = { type: "html", value: "" };
     }
     if (node.type !== "table") continue;
-    const texts = node.children.map((row) => row.children.map((cell) => plainText(cell as Nodes)));
+    const texts = cellTexts(node);
     node.align = alignColumns(texts, node.align);
     const width = isOn(settings.landscape) ? TABLE.landscape : TABLE.portrait;
     const { widths, scale } = shareWidth(texts, { ...TABLE, width });
