@@ -23,7 +23,11 @@ const shellEnv = (kind: string, program: string) => ({
   CLAUDE_CODE_SHELL: program,
   SHELL: program,
 });
-const withGitBash = { shellKind: "git-bash", shellPath: gitBash.path, env: shellEnv("git-bash", gitBash.path) };
+const withGitBash = {
+  shellKind: "git-bash",
+  shellPath: gitBash.path,
+  env: { ...shellEnv("git-bash", gitBash.path), UNZIP: "-O GBK" },
+};
 
 const CASES: [string, AgentRuntimeEnvOptions, object][] = [
   [

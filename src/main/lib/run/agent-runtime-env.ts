@@ -25,6 +25,11 @@ export interface AgentRuntimeEnvOptions {
   windowsShellPreference?: WindowsShellPreference;
 }
 
+/**
+ * Archives from a Chinese Windows have names in GBK, which the `unzip` of Git Bash takes for Russian. Others don't know the
+ * option, and would refuse to run.
+ */
+const CHINESE_ZIP = { UNZIP: "-O GBK" };
 const PROXY_ENV_KEYS = ["HTTP_PROXY", "HTTPS_PROXY", "ALL_PROXY"];
 
 export function buildAgentRuntimeEnv({
@@ -119,7 +124,7 @@ function describeWindowsShell(
   });
   if (shellKind === "git-bash") {
     const shellPath = shells.gitBash.path!;
-    return { shellKind, shellPath, env: variables(shellPath) };
+    return { shellKind, shellPath, env: { ...variables(shellPath), ...CHINESE_ZIP } };
   }
   const wslCommand = findWslProgram(processEnv, pathExists);
   const wslDistro = shells.wsl.defaultDistro;
