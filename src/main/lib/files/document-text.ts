@@ -2,11 +2,12 @@
 // their texts are kept in memory: a chat sends them again with every message, and an agent reads them part by part.
 import { once } from "node:events";
 import { readFile, stat } from "node:fs/promises";
-import { extname } from "node:path";
+import { basename, extname } from "node:path";
 import { Worker } from "node:worker_threads";
 import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { findAttachment } from "./attachments.ts";
 import type { DocumentJob, DocumentReply } from "./document-worker.ts";
+import { isLockFile } from "./lock-files.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 
 const DOCUMENTS = new Set(
@@ -35,6 +36,9 @@ const atWork = new Map<string, Promise<string>>();
 /** The text may be empty, for instance if the pages are scanned. */
 export async function extractTextFromFile(path: string): Promise<string> {
   if (!isDocument(path)) return readText(path);
+  if (isLockFile(basename(path))) {
+    throw new Error("这不是文档，只是 Office 或 WPS 打开文档时留下的标记。请跳过它，读取文档本身");
+  }
   const { mtimeMs, size } = await stat(path);
   const state = `${mtimeMs} ${size}`;
   const known = texts.get(path);
@@ -87,18 +91,27 @@ async function readDocument(path: string): Promise<string> {
   }
 }
 
-const IPHONE_PHOTO =
-  "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG 再添加：电脑上可以用看图软件导出，Mac 上也可以运行 sips -s format jpeg 照片.heic --out 照片.jpg；在 iPhone 的「设置 → 相机 → 格式」里选「兼容性最佳」，以后拍的就是 JPG。";
-
-const ARCHIVE = /^\.(zip|rar|7z|tar|gz|tgz|bz2|xz)$/;
+/** For files without text that can be had in another way. */
+const ADVICE: [extensions: RegExp, advice: string][] = [
+  [
+    /^\.hei[cf]$/,
+    "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG 再添加：电脑上可以用看图软件导出，Mac 上也可以运行 sips -s format jpeg 照片.heic --out 照片.jpg；在 iPhone 的「设置 → 相机 → 格式」里选「兼容性最佳」，以后拍的就是 JPG。",
+  ],
+  [/^\.tiff?$/, "这是 TIFF 图片，这里打不开。请先另存为 JPG、PNG 或 PDF"],
+  [/^\.(?:zip|rar|7z|tar|gz|tgz|bz2|xz)$/, "这是压缩包：请先解压，再读取里面的文件"],
+  [
+    /^\.(?:mp3|m4a|wav|amr|aac|flac|ogg|opus|wma|mp4|m4v|mov|avi|mkv|webm|wmv|flv|3gp|mpe?g)$/,
+    "这是录音或视频，这里听不到里面的话。请先用别的程序转成文字，再读取那份文字",
+  ],
+];
 
 async function readText(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
+  const [, advice] = ADVICE.find(([extensions]) => extensions.test(extension)) ?? [];
+  if (advice) throw new Error(advice);
   const bytes = await readFile(path);
   if (TEXTS.has(extension)) return decodeText(bytes);
   console.warn(`[文档解析] 未知格式 ${extension}，尝试作为文本读取: ${path}`);
-  if (/^\.hei[cf]$/.test(extension)) throw new Error(IPHONE_PHOTO);
-  if (ARCHIVE.test(extension)) throw new Error("这是压缩包：请先解压，再读取里面的文件");
   if (isBinary(bytes)) {
     throw new Error(`暂不支持提取 ${extension} 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试`);
   }

@@ -5,11 +5,12 @@
 import { isUtf8 } from "node:buffer";
 import { execFile } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
-import { dirname, isAbsolute, join, relative } from "node:path";
+import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { FOUND_ALIKE } from "@velmora/shared/utils/tool-results.ts";
 import { rgPath } from "@vscode/ripgrep";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import { isDocument } from "../../files/document-text.ts";
+import { isLockFile } from "../../files/lock-files.ts";
 import { decodeText } from "../../files/plain-text.ts";
 import { withSlashes } from "./find-files.ts";
 import { asOneGlob, meantPattern } from "./meant-search.ts";
@@ -117,7 +118,8 @@ async function readLines(file: string): Promise<string[]> {
 /** Those in which the words may stand nevertheless. */
 async function nameDocuments({ glob }: Search, place: string, cwd: string, signal?: AbortSignal): Promise<string[]> {
   const { folder, target, options } = await startOf(place, glob);
-  const files = (await run([...options, "--files", target], folder, signal)).split(/\r?\n/).filter(isDocument).sort();
+  const found = (await run([...options, "--files", target], folder, signal)).split(/\r?\n/);
+  const files = found.filter((file) => isDocument(file) && !isLockFile(basename(file))).sort();
   if (files.length === 0) return [];
   const named = files.slice(0, MOST_NAMED).map(await namesFrom(place, cwd));
   const rest = files.length > named.length ? ` 等 ${files.length} 个` : "";

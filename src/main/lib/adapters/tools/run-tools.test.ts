@@ -308,6 +308,14 @@ test("an edit of a document leads to its skill, but a table that is a text in sp
   expect(await readFile(join(folder, "导出.xls"), "utf8")).toBe("日期\t3月16日\n");
 });
 
+test("a large picture that can't be shown isn't taken for a text with a long line", async () => {
+  const read = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "read")!;
+  await writeFile(join(folder, "扫描.tif"), Buffer.concat([Buffer.from("II*\0"), Buffer.alloc(100_000, 1)]));
+  await writeFile(join(folder, "a.json"), "1".repeat(100_000));
+  await expect(call(read, { path: "扫描.tif" })).rejects.toThrow("另存为 JPG、PNG 或 PDF");
+  expect(JSON.stringify(await call(read, { path: "a.json" }))).toContain("exceeds");
+});
+
 test("a name with a blank of Chinese typing isn't taken for its neighbour with a usual one", async () => {
   const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder);
   const use = async (tool: string, path: string, more = {}) =>
