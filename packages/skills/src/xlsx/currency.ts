@@ -53,19 +53,30 @@ export const signIn = (text: string) =>
 
 const MOST_AREAS = 12;
 
-/** Where there are amounts in other currencies than yuan, such as "C3 是 €" and "C4:C9 是 $". */
+/** Where there are amounts in other currencies than yuan, such as "C3 是 €" and "C4:D9 是 $". */
 export function tellForeign(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): string[] {
   const areas = new Map<string, Area[]>();
-  for (let column = left; column <= right; column++)
+  for (let column = left; column <= right; column++) {
+    const runs: (Area & { sign: string })[] = [];
     for (let row = top; row <= bottom; row++) {
-      const sign = signAt(workbook, sheet.cell(row, column));
-      if (!sign || sign === YUAN) continue;
-      const found = areas.get(sign) ?? [];
-      const last = found.at(-1);
-      if (last?.left === column && last.bottom === row - 1) last.bottom = row;
-      else found.push({ top: row, left: column, bottom: row, right: column });
-      areas.set(sign, found);
+      const cell = sheet.cell(row, column);
+      if (typeof workbook.value(cell) !== "number") continue;
+      const sign = signAt(workbook, cell) ?? YUAN;
+      const last = runs.at(-1);
+      if (last?.sign === sign) last.bottom = row;
+      else runs.push({ sign, top: row, left: column, bottom: row, right: column });
     }
+    for (const { sign, ...run } of runs) {
+      if (sign === YUAN) continue;
+      const found = areas.get(sign) ?? [];
+      areas.set(sign, found);
+      const beside = found.find(
+        (area) => area.right === column - 1 && area.top === run.top && area.bottom === run.bottom,
+      );
+      if (beside) beside.right = column;
+      else found.push(run);
+    }
+  }
   return [...areas].map(([sign, found]) => {
     const names = found.slice(0, MOST_AREAS).map((area) => areaName(area));
     return `${names.join("、")}${found.length > MOST_AREAS ? ` 等 ${found.length} 处` : ""} 是 ${sign}`;
