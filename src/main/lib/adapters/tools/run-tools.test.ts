@@ -298,6 +298,17 @@ test.each([
   expect(await readFile(join(folder, "a.md"), "utf8")).toBe(before);
 });
 
+test("a write says of a new table for Excel that its Chinese lacks the byte order mark", async () => {
+  const write = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "write")!;
+  const use = async (path: string, content: string) =>
+    JSON.stringify((await call(write, { path, content })).content).includes("乱码");
+  expect(await use("a.csv", "姓名\n")).toBe(true);
+  expect(await use("a.csv", "\uFEFF姓名\n")).toBe(false);
+  expect(await readFile(join(folder, "a.csv"), "hex")).toMatch(/^efbbbfe5/);
+  expect(await use("a.csv", "城市\n")).toBe(false);
+  expect(await Promise.all([use("b.csv", "name\n"), use("c.md", "姓名\n")])).toEqual([false, false]);
+});
+
 test("an edit of a document leads to its skill, but a table that is a text in spite of its name can be edited", async () => {
   const edit = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "edit")!;
   const use = (path: string) => call(edit, { path, edits: [{ oldText: "3月9日", newText: "3月16日" }] });
