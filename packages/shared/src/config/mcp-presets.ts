@@ -218,7 +218,8 @@ const presets: PresetParts[] = [
       { key: "appId", label: "App ID" },
       { key: "appSecret", label: "App Secret", secret: true },
     ],
-    entry: stdio("npx", ["-y", "@larksuiteoapi/lark-mcp", "mcp"], {
+    // Its package would build a store for personal logins with files from GitHub, and fail where that isn't reached.
+    entry: stdio("npx", ["-y", "--ignore-scripts", "@larksuiteoapi/lark-mcp", "mcp"], {
       APP_ID: "{{appId}}",
       APP_SECRET: "{{appSecret}}",
     }),
