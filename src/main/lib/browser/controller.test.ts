@@ -7,6 +7,7 @@ import { LoadError } from "../../../host/partitions/addresses.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { type BrowserController, createBrowserController } from "./controller.ts";
+import { Rows } from "./rules/same-names.ts";
 import { BrowserSessionConfigs } from "./session-configs.ts";
 
 const NEVER = new Promise<never>(() => {});
@@ -244,4 +245,31 @@ test("only a whole picture reaches the model", async () => {
   await expect(capture(Buffer.alloc(0))).rejects.toThrow("截图为空");
   await expect(capture(png.subarray(0, -1))).rejects.toThrow("截图 PNG 数据无效");
   expect(await capture(png)).toMatchObject({ base64: png.toString("base64") });
+});
+
+test("after all rows of a long list have changed, each is read a few times, not once for each other row", async () => {
+  const ROWS = 300;
+  let order = "绣球";
+  const text = (id: string, name: string) => ({ nodeId: id, role: { value: "StaticText" }, name: { value: name } });
+  const readTree = () => [
+    { nodeId: "list", role: { value: "list" }, childIds: Array.from({ length: ROWS }, (_, row) => `row${row}`) },
+    ...Array.from({ length: ROWS }, (_, row) => [
+      { nodeId: `row${row}`, role: { value: "listitem" }, childIds: [`who${row}`, `what${row}`, `button${row}`] },
+      { ...text(`who${row}`, `客户${row}号`), backendDOMNodeId: 3 * row + 1 },
+      { ...text(`what${row}`, order), backendDOMNodeId: 3 * row + 2 },
+      {
+        nodeId: `button${row}`,
+        role: { value: "button" },
+        name: { value: "删除" },
+        backendDOMNodeId: 3 * row + 3,
+      },
+    ]).flat(),
+  ];
+  browser.listTabs("a");
+  views[0]!.answer = (method) => (method === "Accessibility.getFullAXTree" ? { nodes: readTree() } : {});
+  await browser.observe("a", ROWS);
+  const read = vi.spyOn(Rows.prototype, "saidBeside");
+  order = "玫瑰";
+  expect((await browser.observe("a", ROWS)).elements[0]).toMatchObject({ text: expect.stringContaining("玫瑰") });
+  expect(read.mock.calls.length).toBeLessThan(10 * ROWS);
 });

@@ -13,7 +13,7 @@ import {
 import { collectElements, type PageElement, quotable, shorten } from "./rules/page-elements.ts";
 import { type FrameTree, framesAround, isThere, type PageNode } from "./rules/page-tree.ts";
 import { Rows } from "./rules/same-names.ts";
-import { hasMoved, isSameName, isSameRow, nameOf, placeOf } from "./same-target.ts";
+import { findMoves, isSameName, isSameRow, nameOf, placeOf } from "./same-target.ts";
 import { Effects, settle } from "./settling.ts";
 import { getAgentTab, trace, updateNavigationState } from "./state.ts";
 import { BrowserCdpTimeoutError, BrowserOperationAbortedError } from "./time-limits.ts";
@@ -137,7 +137,8 @@ function showElements(
   const rows = new Rows(all);
   const described = describeElements(chosen, rows);
   const describeReference = prepareReferences(all, rows);
-  const known = chosen.map((element) => findKnown(tab, element, all, rows));
+  const hasMoved = findMoves(tab, all, rows);
+  const known = chosen.map((element) => findKnown(tab, element, rows, hasMoved));
   return chosen.map((element, index) => {
     const { node, name, role, isControl } = element;
     // Pages use an element again for another row. The old reference must not lead there.
@@ -153,13 +154,18 @@ function showElements(
 }
 
 /** What the agent was told of an element, if that is still the same. */
-function findKnown(tab: Tab, element: PageElement, all: readonly PageElement[], rows: Rows): ShownElement | undefined {
+function findKnown(
+  tab: Tab,
+  element: PageElement,
+  rows: Rows,
+  hasMoved: ReturnType<typeof findMoves>,
+): ShownElement | undefined {
   const known = tab.shown.get(keyOf(element.node));
   const target = tab.refs.get(known?.ref ?? "");
   if (!target) return known?.name === element.name && !element.isControl ? known : undefined;
   const isSame = isSameName(target, nameOf(element.node));
   const isInRow = target.marks.length === 0 || isSameRow(target, rows.textsOf(element));
-  return isSame && isInRow && !hasMoved(tab, target, element, { all, rows }) ? known : undefined;
+  return isSame && isInRow && !hasMoved(target, element) ? known : undefined;
 }
 
 /** Takes back what can't be seen any more, and names it. What lies behind a dialog is still there. */

@@ -92,7 +92,7 @@ async function assertSameRow(
   const element = find(target);
   if (!element) return;
   const isSame = isSameRow(target, known) || isSameRow(target, rows.textsOf(element));
-  if (isSame && !hasMoved(operation.tab, target, element, { all, rows })) return;
+  if (isSame && !findMoves(operation.tab, all, rows)(target, element)) return;
   if (isSame && !hasOldName) refuse(target, `现在是「${quotable(nameOf(element.node), NAME_LENGTH)}」`);
   const alike = [...operation.tab.refs.values()].filter(
     ({ role, name, seenAt }) => role === target.role && name === target.name && seenAt === target.seenAt,
@@ -112,31 +112,28 @@ export function isSameRow({ marks }: BrowserElementRef, texts: readonly string[]
 }
 
 /**
- * Whether another element now says what this one said, and stands beside what this one stood beside. A row that has
- * arrived since is known by nothing else if it differs only in its number or date. If it has just another state, it is
- * still the same.
+ * For one look at a page. The returned function tells whether another element now says what this one said, and stands
+ * beside what this one stood beside. A row that has arrived since is known by nothing else if it differs only in its
+ * number or date. If it has just another state, it is still the same.
  */
-export function hasMoved(
-  { refs }: Tab,
-  target: BrowserElementRef,
-  element: PageElement,
-  { all, rows }: { all: readonly PageElement[]; rows: Rows },
-): boolean {
-  const name = nameOf(element.node);
-  if (!isSameName(target, name)) return false;
-  const now = new Set(rows.saidBeside(element).map(({ text }) => withoutCounts(text)));
-  const stays = ({ text }: { text: string }) => STATE.test(text) || now.has(withoutCounts(text));
-  if (withoutCounts(name) === withoutCounts(target.name) && target.beside.every(stays)) return false;
-  const said = say(target.name, target.beside);
-  // A later look doesn't count, since it has given new references to the rows that had moved.
-  const known = [...refs.values()].filter((ref) => ref.seenAt <= target.seenAt && say(ref.name, ref.beside) === said);
-  return all.some(
-    (one) =>
-      one !== element &&
-      one.role === target.role &&
-      say(nameOf(one.node), rows.saidBeside(one)) === said &&
-      !known.some((ref) => isSamePlace(ref, placeOf(one.node))),
-  );
+export function findMoves({ refs }: Tab, all: readonly PageElement[], rows: Rows) {
+  // Both are made when they are first needed: what all rows of a long list say takes long to read.
+  let shown: ReadonlyMap<string, readonly PageElement[]> | undefined;
+  let told: ReadonlyMap<string, readonly BrowserElementRef[]> | undefined;
+  return (target: BrowserElementRef, element: PageElement): boolean => {
+    const name = nameOf(element.node);
+    if (!isSameName(target, name)) return false;
+    const now = new Set(rows.saidBeside(element).map(({ text }) => withoutCounts(text)));
+    const stays = ({ text }: { text: string }) => STATE.test(text) || now.has(withoutCounts(text));
+    if (withoutCounts(name) === withoutCounts(target.name) && target.beside.every(stays)) return false;
+    shown ??= Map.groupBy(all, (one) => say(nameOf(one.node), rows.saidBeside(one)));
+    told ??= Map.groupBy(refs.values(), (ref) => say(ref.name, ref.beside));
+    const said = say(target.name, target.beside);
+    // A later look doesn't count, since it has given new references to the rows that had moved.
+    const known = told.get(said)?.filter((ref) => ref.seenAt <= target.seenAt) ?? [];
+    const others = shown.get(said)?.filter((one) => one !== element && one.role === target.role) ?? [];
+    return others.some((one) => !known.some((ref) => isSamePlace(ref, placeOf(one.node))));
+  };
 }
 
 const withoutCounts = (text: string) => text.replace(COUNT, "0");
