@@ -488,7 +488,7 @@ test("two runs at once keep their credentials to themselves", async () => {
   }
   const keys: (string | undefined)[] = [];
   const script: Script = async ({ query, push }) => {
-    keys.push(query.runtimeEnv?.env.ANTHROPIC_API_KEY);
+    keys.push(query.apiKey);
     await query.freshOfficialApiKey!();
     push(answer("Done"));
     push(result());

@@ -2,7 +2,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { updateSettings } from "../../settings/settings-service.ts";
 import { writeWorkspaces } from "../../workspaces/workspace-index.ts";
@@ -220,25 +219,12 @@ test.each([
   expect(patience).toEqual([docs, other]);
 });
 
-test("no model setting of the core reaches a run, and each provider finds its credential", () => {
+test("commands get neither the run's credential and address nor the core's, which a person's own program would use", () => {
   using world = openTestWorld();
-  const core = { PATH: "/bin", ANTHROPIC_MODEL: "x", ANTHROPIC_API_KEY: "core", API_TIMEOUT_MS: "5" };
-  const build = (provider: Parameters<typeof buildSdkRuntimeEnv>[0]["provider"], baseUrl?: string) =>
-    buildSdkRuntimeEnv({ apiKey: "key", provider, baseUrl }, world.services, core).env;
-  expect(build("openai", "https://gateway")).toMatchObject({
-    ANTHROPIC_MODEL: "",
-    ANTHROPIC_API_KEY: "key",
-    ANTHROPIC_BASE_URL: "https://gateway",
-    API_TIMEOUT_MS: "5",
-  });
-  expect(build("anthropic", "https://api.anthropic.com")).not.toHaveProperty("ANTHROPIC_BASE_URL");
-  expect(build("minimax")).toMatchObject({
-    ANTHROPIC_AUTH_TOKEN: "key",
-    ANTHROPIC_API_KEY: "",
-    API_TIMEOUT_MS: "3000000",
-  });
-  const team = build("zhipu-coding-team");
-  expect(team.ANTHROPIC_CUSTOM_HEADERS).toBe(`User-Agent: ${getVelmoraUserAgent()}`);
+  const core = { PATH: "/bin", ANTHROPIC_MODEL: "x", ANTHROPIC_API_KEY: "core" };
+  const { env } = buildSdkRuntimeEnv({ provider: "minimax" }, world.services, core);
+  expect(env).toMatchObject({ API_TIMEOUT_MS: "3000000" });
+  expect(Object.keys(env).filter((name) => name.startsWith("ANTHROPIC_"))).toEqual([]);
 });
 
 test("only complete MCP servers that are switched on are connected", () => {

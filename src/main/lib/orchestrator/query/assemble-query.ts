@@ -151,12 +151,11 @@ function takesOpenAIThinking({ provider }: ModelChannel, modelId: string): boole
 }
 
 function buildRuntimeEnv(
-  { channel, apiKey, workspace, input }: RunOrder,
+  { channel, workspace, input }: RunOrder,
   { proxyUrl, mcpConfig }: QueryFacts,
   services: RunServices,
 ): AgentQuery["runtimeEnv"] {
-  const { provider, baseUrl } = channel;
-  const environment = buildSdkRuntimeEnv({ apiKey, provider, baseUrl, proxyUrl }, services);
+  const environment = buildSdkRuntimeEnv({ provider: channel.provider, proxyUrl }, services);
   return {
     ...environment,
     env: {

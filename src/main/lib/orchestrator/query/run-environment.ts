@@ -1,16 +1,11 @@
-// The environment in which a run's tools start programs. It is the only place that holds the run's credential: the
-// core's own environment never does, since every child process inherits that, and several runs share it.
-import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-urls.ts";
-import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
+// The environment in which a run's tools start programs. The run's credential and address aren't in it: a program of the
+// person's own that asks the same maker would take them for its own, and no ".env" replaces what is set.
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
-import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { getAgentDataDir, getSdkConfigDir } from "../../storage/config-paths.ts";
-
-const ANTHROPIC_PUBLIC_ENDPOINT = "https://api.anthropic.com";
 
 const AGENT_SWITCHES = {
   CLAUDE_CODE_MAX_OUTPUT_TOKENS: "64000",
@@ -28,20 +23,17 @@ const PROVIDER_SWITCHES: Partial<Record<ModelProvider, Record<string, string>>> 
 };
 
 export interface RunConnection {
-  apiKey: string;
   provider: ModelProvider;
-  baseUrl?: string;
   proxyUrl?: string;
 }
 
 export function buildSdkRuntimeEnv(
-  { apiKey, provider, baseUrl, proxyUrl }: RunConnection,
+  { provider, proxyUrl }: RunConnection,
   { inputs }: Pick<RunServices, "inputs">,
   coreEnv: NodeJS.ProcessEnv = process.env,
 ): AgentRuntimeEnv {
-  const isModelSetting = (name: string) => name.startsWith("ANTHROPIC_");
   const own: Record<string, string | undefined> = {
-    ...Object.fromEntries(Object.entries(coreEnv).filter(([name]) => !isModelSetting(name))),
+    ...Object.fromEntries(Object.entries(coreEnv).filter(([name]) => !name.startsWith("ANTHROPIC_"))),
     API_TIMEOUT_MS: coreEnv.API_TIMEOUT_MS || "300000",
     ...AGENT_SWITCHES,
     ...PROVIDER_SWITCHES[provider],
@@ -49,39 +41,13 @@ export function buildSdkRuntimeEnv(
     VELMORA_HOME: getAgentDataDir(),
     // The program's own Node.js, for scripts of skills. The "node" of a project may be another version, or missing.
     VELMORA_NODE: process.execPath,
-    ...agentSdkAuthEnv(provider, apiKey, getVelmoraUserAgent()),
-    ...(baseUrl &&
-      baseUrl !== ANTHROPIC_PUBLIC_ENDPOINT && {
-        ANTHROPIC_BASE_URL: normalizeAnthropicBaseUrlForSdk(baseUrl),
-      }),
     ...(process.platform === "win32" && { CLAUDE_BASH_NO_LOGIN: "1" }),
   };
-  // Sets all other model settings to empty, or the run would inherit those of the core's environment.
-  for (const name of Object.keys(coreEnv)) if (isModelSetting(name)) own[name] ??= "";
 
   const { windowsShellPreference } = getSettings();
   const tools = inputs.buildAgentRuntimeEnv({ processEnv: own, proxyUrl, windowsShellPreference });
   if (process.platform === "win32") logShell(tools);
   return { ...tools, env: mergeRuntimeEnv(own, tools.env) };
-}
-
-/** The variables in which a program finds the credential, by provider. */
-function agentSdkAuthEnv(provider: ModelProvider, apiKey: string, userAgent: string): Record<string, string> {
-  const ANTHROPIC_CUSTOM_HEADERS = `User-Agent: ${userAgent}`;
-  switch (provider) {
-    case "kimi-coding":
-    case "zhipu-coding":
-    case "xiaomi-token-plan":
-    case "qwen-token-plan":
-      return { ANTHROPIC_AUTH_TOKEN: apiKey, ANTHROPIC_CUSTOM_HEADERS };
-    case "zhipu-coding-team":
-      return { ANTHROPIC_AUTH_TOKEN: extractZhipuCodingTeamApiToken(apiKey), ANTHROPIC_CUSTOM_HEADERS };
-    case "minimax":
-    case "qianfan-token-plan":
-      return { ANTHROPIC_AUTH_TOKEN: apiKey };
-    default:
-      return { ANTHROPIC_API_KEY: apiKey };
-  }
 }
 
 function logShell({ shellKind, shellPath, wslDistro }: AgentRuntimeEnv): void {
