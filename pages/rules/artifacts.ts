@@ -104,7 +104,7 @@ export function listAgentFiles(messages: SDKMessage[], base?: string): Map<strin
   return new Map(
     [...activity]
       .map(([path, counts]) => [path, { ...counts, namedAt: places.get(path), isOfProgram }] as const)
-      // If another run may have changed the file, it only counts if a reply names it.
+      // If the file may be somebody else's work, it only counts if a reply names it.
       .filter(([path, { namedAt, versions }]) => namedAt !== undefined || versions !== undefined || own.has(path)),
   );
 }
@@ -280,7 +280,7 @@ export const tellsOfFiles = (message: SDKMessage): boolean =>
   isFileRecord(message) || (message.type === "user" && readWrittenFile(message) !== undefined);
 
 /**
- * The changed files for the marks in the file tree, without those that another run may have changed. What is told after
+ * The changed files for the marks in the file tree, without those that may be somebody else's work. What is told after
  * the start of the current run belongs to it.
  */
 export const listChanges = (messages: SDKMessage[], currentRunId = ""): FileChange[] =>

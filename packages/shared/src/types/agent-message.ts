@@ -232,8 +232,8 @@ export interface ChangedFile {
   /** True if the file didn't exist before the run. */
   isNew?: true;
   /**
-   * True if another run worked in the same folders, for example a delegated one. Either of them may have changed the
-   * file.
+   * True if the file may be somebody else's work: that of another run in the same folders, for example a delegated one, or
+   * what a command has only brought or built in a repository.
    */
   isShared?: true;
 }
