@@ -56,6 +56,7 @@ test.each<[text: string, ...edit: Edit, changed: string]>([
   ["// 删除文件，可以恢复", "// 删除文件,可以恢复", "remove(path, access)", "remove(path, access)"],
   ['["点“确定”按钮"]', '["点"确定"按钮"]', '["已保存", "成功"]', '["已保存", "成功"]'],
   ["停止（当前）。", "停止(当前)。", '停止{f("当前")})。', '停止{f("当前")})。'],
+  ["　　甲方付款", "  甲方付款", "  A 公司付款", "　　A 公司付款"],
   ["“甲”“乙”", '"甲""乙"', '"丙""丁"', "“丙”“丁”"],
   ["don’t — “no”", 'don\'t - "no"', 'won\'t - "yes", he', "won’t — “yes”, he"],
   ["RUN npm install\n", "RUN npm install ", "RUN npm install --omit dev", "RUN npm install --omit dev\n"],

@@ -209,8 +209,9 @@ function staysInPlace(pair: Pair, before: Places, after: Places): boolean | unde
   return isAlike(outside(was), outside(is), pair.said) || undefined;
 }
 
-/** Whether a sign still touches Chinese text, or else the same kinds of things. */
+/** Whether a sign still touches Chinese text, or else the same kinds of things. A blank may indent any text. */
 function isAlike(was: Sides, is: Sides, sign: string): boolean {
+  if (sign === " " && was[0] === is[0]) return true;
   const isParted = /[,:;]/.test(sign) && is[1] === " ";
   return (is.includes(CHINESE) && !isParted) || was.every((side, index) => side === is[index]);
 }
