@@ -93,8 +93,9 @@ function FirstWork() {
         <JumpButton label="开始第一项工作" />
         <p>
           还没有添加模型服务时，回答你的是演示。<Highlight>演示不是真正的模型</Highlight>，只懂“把你好写入
-          问候.md”这样的几句话。要用真正的模型，请在数据文件夹里写好 <Code>local-service/models.json</Code>
-          ，下一条消息就会用它；对演示说“你好”，它会告诉你完整的路径。
+          问候.md”这样的几句话。要用真正的模型，在新工作里说<Label>接入模型</Label>
+          ：演示会问你用哪一家的，写好数据文件夹里的 <Code>local-service/models.json</Code>
+          ，再告诉你密钥填在哪里。别家的服务商照这个例子写：
         </p>
         <pre className="w-full overflow-x-auto rounded-lg bg-side px-4 py-3 font-mono text-xs leading-5">
           {PROVIDER_EXAMPLE}

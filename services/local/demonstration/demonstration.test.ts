@@ -5,6 +5,7 @@ import { Type } from "typebox";
 import { expect, test } from "vitest";
 import { authorize, openService, registerPerson } from "../test-service.ts";
 import { createDemonstration } from "./demonstration.ts";
+import { findMaker, MODEL_MAKERS, modelsFileOf } from "./model-makers.ts";
 import { openAgentSession } from "./test-agent-session.ts";
 
 /** The run engine's own tools, as far as the demonstration uses them. */
@@ -20,6 +21,8 @@ function productTool(name: string, execute: (input: Record<string, unknown>, cal
     }),
   });
 }
+
+const ANSWERS = { "接下来想看什么？": "列出文件", "接入哪一家的模型？": "Kimi（月之暗面）" };
 
 async function openDemonstration(systemPrompt?: string) {
   const service = await openService();
@@ -38,7 +41,10 @@ async function openDemonstration(systemPrompt?: string) {
     tools: [
       record("TaskCreate", (input, id) => ({ task: { id, ...input } })),
       record("TaskUpdate"),
-      record("AskUserQuestion", () => ({ answers: { "接下来想看什么？": "列出文件" } })),
+      record("AskUserQuestion", ({ questions }) => {
+        const [{ question }] = questions as [{ question: keyof typeof ANSWERS }];
+        return { answers: { [question]: ANSWERS[question] } };
+      }),
       record("ExitPlanMode"),
     ],
   });
@@ -66,7 +72,7 @@ test("does what its few sentences ask, through the real tools", async () => {
 });
 
 test("tells a failure as a failure, and what it is when it doesn't understand", async () => {
-  const { agent, service } = await openDemonstration();
+  const { agent } = await openDemonstration();
   expect(await agent.say("运行 exit 3")).toMatch(/^没有成功.*bash/s);
   expect(await agent.say("读取 missing.txt")).toMatch(/^没有成功.*read/s);
   const introduction = await agent.say(
@@ -74,9 +80,30 @@ test("tells a failure as a failure, and what it is when it doesn't understand", 
   );
   expect(agent.used).toEqual([]);
   expect(introduction).toContain("不是真正的模型");
-  expect(introduction).toContain(join(service.folder, "models.json"));
+  expect(introduction).toContain("接入模型");
   const reply = agent.session.messages.findLast((message) => message.role === "assistant");
   expect(reply?.content[0]).toMatchObject({ type: "thinking" });
+});
+
+test("prepares the file for a maker's key, says what is left although it is in the list no more, and writes over none", async () => {
+  const { agent, service } = await openDemonstration();
+  const file = join(service.folder, "models.json");
+  expect(await agent.say("接入模型")).toContain(`\`${file}\``);
+  expect(agent.used).toEqual(["AskUserQuestion", "write"]);
+  const prepared = readFileSync(file, "utf8");
+  expect(JSON.parse(prepared).providers).toMatchObject([{ api_key: "你的密钥", models: ["kimi-k3"] }]);
+  expect(await agent.say("接入 DeepSeek")).toContain("https://api.deepseek.com");
+  expect([agent.used, readFileSync(file, "utf8")]).toEqual([[], prepared]);
+});
+
+test("the makers' entries are those of the documents", () => {
+  const documents = readFileSync(join(import.meta.dirname, "../../../docs/models.md"), "utf8");
+  const { providers } = JSON.parse(/```json\n(.*?)```/s.exec(documents)![1]!);
+  for (const maker of MODEL_MAKERS) {
+    const { api_key: _, ...entry } = JSON.parse(modelsFileOf(maker)).providers[0];
+    expect(providers).toContainEqual({ ...entry, api_key: expect.any(String) });
+    expect(findMaker(maker.label)).toBe(maker);
+  }
 });
 
 test("in plan mode it writes a document, and submits it when the person agrees", async () => {
@@ -84,6 +111,7 @@ test("in plan mode it writes a document, and submits it when the person agrees",
   mkdirSync(folder, { recursive: true });
   const prompt = `规则\n\n## 计划模式\n\n只能调研，Write/Edit 除外。\n计划写入 \`${folder}/\`（例如 \`${folder}/my-plan.md\`）。\n\n## 其他\n\n没有`;
   const { agent, calls } = await openDemonstration(prompt);
+  expect(await agent.say("接入模型")).toContain("新建或编辑这个文件");
   const planFile = join(folder, "demo-plan.md");
   expect(await agent.say("做个计划")).toContain(planFile);
   expect(agent.used).toEqual(["write"]);

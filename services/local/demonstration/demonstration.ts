@@ -1,11 +1,14 @@
 // Answers if there is no provider of models. This isn't a model: it knows a few sentences, says so, and uses the run's
-// real tools for what they ask, so that new users can see how the program works.
+// real tools for what they ask, so that new users can see how the program works. For those who want a real model, it
+// prepares "models.json".
 
+import { existsSync } from "node:fs";
 import { DEMONSTRATION_MODEL } from "@velmora/shared/config/demonstration-model.ts";
 import type { BuiltInQuestion } from "../models/gateway.ts";
 import { type OfferedModel, offeredModel } from "../models/model-offer.ts";
 import type { ModelStep, ModelToolCall } from "../models/model-protocols.ts";
 import { type Conversation, readConversation, type ToolCall, type Turn } from "./conversation.ts";
+import { findMaker, MODEL_MAKERS, modelsFileOf } from "./model-makers.ts";
 
 export const DEMONSTRATION: OfferedModel = offeredModel({
   id: DEMONSTRATION_MODEL,
@@ -78,11 +81,11 @@ function nextAct(talk: Conversation, modelsFile: string): Act {
   const since = talk.turns.slice(last + 1);
   const calls = since.flatMap((turn) => (turn.role === "model" ? turn.calls : []));
   if (calls.length > 0) return afterTools(calls, since, talk, modelsFile);
-  return request?.role === "person" ? firstAct(request.text, talk, modelsFile) : introduction(modelsFile);
+  return request?.role === "person" ? firstAct(request.text, talk, modelsFile) : introduction(talk, modelsFile);
 }
 
 /** The sentences that are recognised, in this order. The groups of a pattern contain their objects. */
-const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation): Act }[] = [
+const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation, modelsFile: string): Act }[] = [
   {
     patterns: [
       /^(?:把|将)\s*([\s\S]+?)\s*(?:写入|写到|写进|保存到|存到)\s*(.+?)(?:里|中|文件)*$/,
@@ -127,6 +130,10 @@ const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation): 
     patterns: [/(?:制定|制订|做|列|写|拟|给).*计划|^(?:计划|规划)一下/, /^(?:make|create|write)\b.*\bplan\b/i],
     act: (_about, talk) => plan(talk),
   },
+  {
+    patterns: [/^([\s\S]*接入[\s\S]*)$/],
+    act: ([said = ""], talk, modelsFile) => nameProvider(said, talk, modelsFile),
+  },
   { patterns: [/问我|\bask me\b/i], act: (_about, talk) => question(talk) },
 ];
 
@@ -141,9 +148,9 @@ function firstAct(said: string, talk: Conversation, modelsFile: string): Act {
   }
   for (const { patterns, act } of REQUESTS) {
     const match = patterns.map((pattern) => pattern.exec(words)).find((found) => found !== null);
-    if (match) return act(match.slice(1), talk);
+    if (match) return act(match.slice(1), talk, modelsFile);
   }
-  return introduction(modelsFile);
+  return introduction(talk, modelsFile);
 }
 
 /** Other names of the same parameters. */
@@ -172,7 +179,7 @@ function question(talk: Conversation): Act {
   const options = [
     { label: "列出文件", description: "看看当前文件夹里有什么" },
     { label: "制定计划", description: "列出几个步骤，并标出进度" },
-    { label: "接入真正的模型", description: "了解怎样填写模型服务商" },
+    { label: "接入真正的模型", description: "选一家模型服务商，准备好配置文件" },
   ];
   const asked = { question: "接下来想看什么？", header: "演示", multiSelect: false, options };
   return use(talk, "AskUserQuestion", { questions: [asked] }, "对方想被问一个问题，用 AskUserQuestion 工具来问。");
@@ -226,6 +233,30 @@ function isPlan(path: string): boolean {
   return path.endsWith(PLAN_FILE);
 }
 
+// --- Naming a provider -----------------------------------------------------------------------------------------------
+
+const MAKER_QUESTION = "接入哪一家的模型？";
+
+function nameProvider(said: string, talk: Conversation, modelsFile: string): Act {
+  if (findMaker(said) || !canPrepare(talk, modelsFile)) return takeMaker(said, talk, modelsFile);
+  const options = MODEL_MAKERS.map(({ label, models }) => ({ label, description: models.join("、") }));
+  const asked = { question: MAKER_QUESTION, header: "模型服务商", multiSelect: false, options };
+  return use(talk, "AskUserQuestion", { questions: [asked] }, "要接入模型，先问是哪一家的。");
+}
+
+/** Writes all but the key, which would stay in the conversation if the person told it here. */
+function takeMaker(said: string, talk: Conversation, modelsFile: string): Act {
+  const maker = findMaker(said);
+  if (!maker || !canPrepare(talk, modelsFile)) return { text: howToNameProvider(modelsFile, maker) };
+  const args = { path: modelsFile, content: modelsFileOf(maker) };
+  return use(talk, "write", args, `要接入的是 ${maker.label}，先写好密钥以外的内容。`);
+}
+
+/** A file that exists may have other things in it, such as a provider of pictures. */
+function canPrepare(talk: Conversation, modelsFile: string): boolean {
+  return talk.tools.has("write") && talk.tools.has("AskUserQuestion") && !planFolder(talk) && !existsSync(modelsFile);
+}
+
 // --- After a tool ----------------------------------------------------------------------------------------------------
 
 function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, modelsFile: string): Act {
@@ -239,9 +270,10 @@ function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, models
   const result = results.at(-1)?.text ?? "";
 
   if (call.name === "AskUserQuestion") {
-    const answer = Object.values(readJson(result)?.answers ?? {}).join("、");
+    const answers = readJson(result)?.answers ?? {};
+    const answer = Object.values(answers).join("、");
     if (!answer) return { text: "你没有回答，也没关系。" };
-    const next = firstAct(answer, talk, modelsFile);
+    const next = MAKER_QUESTION in answers ? takeMaker(answer, talk, modelsFile) : firstAct(answer, talk, modelsFile);
     return { ...next, text: `你的回答是：**${answer}**。\n\n${next.text ?? ""}` };
   }
   if (call.name === "TaskCreate") {
@@ -249,6 +281,7 @@ function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, models
     const taskId = readJson(first)?.task?.id ?? calls.at(-PLAN.length)?.id;
     return use(talk, "TaskUpdate", { taskId, status: "in_progress" }, "任务建好了，把第一步标为进行中。");
   }
+  if (call.name === "write" && pathOf(call) === modelsFile) return { text: sayWhatIsLeft(modelsFile) };
   return { text: TOLD[call.name]?.(result, call) ?? `${call.name} 工具的结果：\n\n${quote(result)}` };
 }
 
@@ -289,7 +322,10 @@ function readJson(text: string): any {
 
 // --- Everything else -------------------------------------------------------------------------------------------------
 
-function introduction(modelsFile: string): Act {
+function introduction(talk: Conversation, modelsFile: string): Act {
+  const way = canPrepare(talk, modelsFile)
+    ? "想让Velmora真正帮你工作，需要接入一个模型服务商。对我说“**接入模型**”，我来准备，你只要填上密钥。"
+    : howToNameProvider(modelsFile);
   const text = `你好！我是Velmora自带的演示，**不是真正的模型**。我只听得懂下面几句话，不过动作都是真的：
 
 - 列出文件
@@ -298,8 +334,9 @@ function introduction(modelsFile: string): Act {
 - 运行 date
 - 制定计划
 - 问我一个问题
+- 接入模型
 
-${howToNameProvider(modelsFile)}`;
+${way}`;
   return { thinking: "没有认出要做的事，先介绍一下自己。", text };
 }
 
@@ -310,7 +347,7 @@ function chatAnswer(modelsFile: string): Act {
   };
 }
 
-function howToNameProvider(modelsFile: string): string {
+function howToNameProvider(modelsFile: string, maker = MODEL_MAKERS[0]!): string {
   return `想让Velmora真正帮你工作，需要接入一个模型服务商。新建或编辑这个文件：
 
 \`\`\`text
@@ -320,17 +357,17 @@ ${modelsFile}
 填入服务商给你的地址、密钥和模型名称：
 
 \`\`\`json
-{
-  "providers": [
-    {
-      "protocol": "openai",
-      "base_url": "https://api.deepseek.com",
-      "api_key": "你的密钥",
-      "models": ["deepseek-flash"]
-    }
-  ]
-}
-\`\`\`
+${modelsFileOf(maker)}\`\`\`
 
 保存以后，下一条消息就由它回答。`;
+}
+
+function sayWhatIsLeft(modelsFile: string): string {
+  return `文件准备好了，只差密钥：
+
+1. 点开这个文件：\`${modelsFile}\`
+2. 点“用默认应用打开”。Windows 如果问用什么打开，选“记事本”。
+3. 把“你的密钥”换成服务商给你的密钥，保留两边的引号，然后保存。
+
+保存以后，下一条消息就由它回答。密钥不要发在对话里。`;
 }

@@ -4,10 +4,12 @@
 
 import { once } from "node:events";
 import type { IncomingHttpHeaders } from "node:http";
+import { DEMONSTRATION_MODEL } from "@velmora/shared/config/demonstration-model.ts";
 import { type ModelRefusal, sayModelIsGone } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import { hashSecret } from "../accounts/logins.ts";
 import type { Database } from "../database.ts";
+import { DEMONSTRATION } from "../demonstration/demonstration.ts";
 import { bearerToken, type Call, type Handler, type Routes, readText, ServiceError, sendJson } from "../http.ts";
 import type { Ledger, LedgerEntry } from "../wallet/ledger.ts";
 import { formatYuan, type TokenCount } from "../wallet/money.ts";
@@ -132,7 +134,9 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFo
       throw new GatewayError(403, "permission_error", `凭证未授权该模型：${body.model}`);
     }
     const { models, credit } = offer();
-    const model = models.get(permit.modelId);
+    // The demonstration leaves the list when it has written "models.json", and must still be able to tell of it.
+    const demonstration = permit.modelId === DEMONSTRATION_MODEL ? DEMONSTRATION : undefined;
+    const model = models.get(permit.modelId) ?? demonstration;
     // Both happen if "models.json" has changed since the run began.
     if (!model) throw new RefusedError({ cause: "setup", message: sayModelIsGone(permit.modelId) });
     if (model.catalog.protocol !== protocol) {
