@@ -2,7 +2,7 @@
 // version, this script tries that one, and comes back to its own when it fails.
 import { mkdirSync } from "node:fs";
 import { basename, join } from "node:path";
-import { findBrowser } from "../../src/host/browser/find.ts";
+import { findBrowser, NO_BROWSER } from "../../src/host/browser/find.ts";
 import { hasScreen } from "../../src/host/screen.ts";
 import { START_DONE } from "../../src/host/start-state.ts";
 import { findDataRoot } from "../../src/main/lib/storage/data-root.mjs";
@@ -33,9 +33,7 @@ async function start(): Promise<number> {
   linkPackages(root);
   const { root: dataRoot, test } = findDataRoot();
   mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
-  if (hasScreen() && !findBrowser()) {
-    throw new Error("没有找到浏览器。Velmora 用它来显示窗口：请先安装 Google Chrome、Microsoft Edge 或 Chromium。");
-  }
+  if (hasScreen() && !findBrowser()) throw new Error(`${NO_BROWSER}Velmora 用它来显示窗口。`);
   await prepareThreads(root, []);
   const env = programEnvironment(process.env);
   let args = process.argv.slice(2);

@@ -15,10 +15,13 @@ export function installSystemPackage(name: string, missing: string): void {
   }
 }
 
-function isDebianRoot(): boolean {
-  if (process.platform !== "linux" || process.getuid?.() !== 0) return false;
+const isDebianRoot = () => process.getuid?.() === 0 && isSystem(/^ID(_LIKE)?=.*(debian|ubuntu)/m);
+export const isUbuntu = (): boolean => isSystem(/^ID="?ubuntu/m);
+
+function isSystem(pattern: RegExp): boolean {
+  if (process.platform !== "linux") return false;
   try {
-    return /^ID(_LIKE)?=.*(debian|ubuntu)/m.test(readFileSync("/etc/os-release", "utf8"));
+    return pattern.test(readFileSync("/etc/os-release", "utf8"));
   } catch {
     return false;
   }

@@ -1,6 +1,6 @@
 // Finds the browser that shows the program's windows.
-import { accessSync, constants } from "node:fs";
-import { delimiter, join, posix, win32 } from "node:path";
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
+import { basename, delimiter, join, posix, win32 } from "node:path";
 
 const LINUX_NAMES = [
   "google-chrome-stable",
@@ -17,7 +17,8 @@ const MAC_PROGRAMS = [
 ];
 const WINDOWS_PROGRAMS = ["Google\\Chrome\\Application\\chrome.exe", "Microsoft\\Edge\\Application\\msedge.exe"];
 
-export const NO_BROWSER = "没有找到可用的浏览器：请安装 Chromium、Chrome 或 Edge。";
+const NOT_UBUNTUS = process.platform === "linux" ? "（Ubuntu 自带的 Chromium 除外）" : "";
+export const NO_BROWSER = `没有找到可用的浏览器：请安装 Chrome、Edge 或 Chromium${NOT_UBUNTUS}。`;
 
 export interface FindOptions {
   platform?: NodeJS.Platform;
@@ -29,7 +30,7 @@ export interface FindOptions {
 export function findBrowser(options: FindOptions = {}): string | null {
   const { platform = process.platform, env = process.env, isProgram = canRun } = options;
   if (env.VELMORA_BROWSER) return isProgram(env.VELMORA_BROWSER) ? env.VELMORA_BROWSER : null;
-  return candidates(platform, env).find(isProgram) ?? null;
+  return candidates(platform, env).find((path) => isProgram(path) && !isSnap(path)) ?? null;
 }
 
 function candidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
@@ -51,6 +52,20 @@ function canRun(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
     return true;
+  } catch {
+    return false;
+  }
+}
+
+const LONGEST_SCRIPT = 10_000;
+
+/** Ubuntu's own Chromium is kept from hidden folders, and so from the program's data. */
+function isSnap(path: string): boolean {
+  try {
+    if (basename(realpathSync(path)) === "snap") return true;
+    // Ubuntu also has a script of this name, which leads to the same.
+    const mayLead = basename(path) === "chromium-browser" && statSync(path).size < LONGEST_SCRIPT;
+    return mayLead && readFileSync(path, "utf8").includes("/snap/bin/");
   } catch {
     return false;
   }
