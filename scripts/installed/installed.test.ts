@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -5,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { START_DONE } from "../../src/host/start-state.ts";
 import { fsError, injectFault } from "../../src/main/lib/storage/test-fs-fault.ts";
 import { hasFailed, setCurrentVersion } from "../../src/main/lib/updater/installation.ts";
+import { installerFor } from "./launchers.ts";
 import { addSystemEntries } from "./system-entries.ts";
 import { tryVersion } from "./try-version.ts";
 
@@ -50,6 +52,20 @@ test("a version becomes the current one although a virus scanner holds the file 
     end();
   }
   expect(readFileSync(join(home, "current"), "utf8")).toBe("1.0.0");
+});
+
+test("the installer takes macOS's mark for downloads off its folder before it loads anything", () => {
+  const { name, text } = installerFor("darwin");
+  const say = (what: string) => `#!/bin/sh\necho ${what} "$@"\n`;
+  const files = { [name]: text, "runtime/node": say("node"), "bin/xattr": say("xattr") };
+  for (const folder of ["runtime", "bin"]) mkdirSync(join(home, folder));
+  for (const [file, content] of Object.entries(files)) writeFileSync(join(home, file), content, { mode: 0o755 });
+  const env = { PATH: `${join(home, "bin")}:${process.env.PATH}` };
+  expect(execFileSync(join(home, name), { env, encoding: "utf8" }).split("\n")).toEqual([
+    `xattr -dr com.apple.quarantine ${home}`,
+    `node ${join(home, "scripts/installed/install.ts")}`,
+    "",
+  ]);
 });
 
 test("a launcher with blanks, Chinese, & and % in its path reaches each system's entry as it is", () => {

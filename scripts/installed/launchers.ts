@@ -7,6 +7,8 @@ export interface ShellScript {
 }
 
 const INSTALL_SCRIPT = "scripts/installed/install.ts";
+/** macOS marks all that was downloaded, and refuses to load marked modules. */
+const ALLOW_MODULES = 'xattr -dr com.apple.quarantine "$folder" 2>/dev/null';
 
 /** The script that starts the program. It is in the same folder as the file "current", which names the version. */
 export function launcherFor(platform: string): ShellScript {
@@ -18,7 +20,7 @@ export function launcherFor(platform: string): ShellScript {
 
 /** The script that installs the program. It is in the top folder of an archive. */
 export function installerFor(platform: string): ShellScript {
-  if (platform !== "win32") return sh("install.sh", [], INSTALL_SCRIPT);
+  if (platform !== "win32") return sh("install.sh", platform === "darwin" ? [ALLOW_MODULES] : [], INSTALL_SCRIPT);
   const { name, text } = cmd("install", ['set "folder=%~dp0"'], INSTALL_SCRIPT);
   // After a double click, the console would close before anybody could read it.
   return { name, text: `${text}if "%~1"=="" pause\r\n` };
