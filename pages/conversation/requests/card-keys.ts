@@ -59,10 +59,12 @@ export function useIsTextFocused(): boolean {
 }
 
 /**
- * A person may still be typing when the card replaces the composer. The card ignores all keys until there is a pause of
- * this length.
+ * A person may still be typing when the card replaces the composer. The card ignores all keys until it was shown for
+ * this long, and as long after the last letter.
  */
-const TYPING_PAUSE_MS = 500;
+const TYPING_PAUSE_MS = 2000;
+/** Not a digit: like Enter, that may already be an answer, which must count when it is repeated. */
+const LETTER = /^\D$/u;
 
 /** Returns true if the card has handled the key. */
 export type CardKeys = (key: string) => boolean;
@@ -81,10 +83,10 @@ export function useCardKeys(
   useEffect(() => {
     if (!hasKeys) return;
     let isWriting = kind !== "permission" && store.get(agentDraftAtomFamily(sessionId)) !== "";
-    let lastKeyAt = performance.now();
+    let lastLetterAt = performance.now();
     const onKeyDown = (event: KeyboardEvent) => {
-      isWriting &&= event.timeStamp - lastKeyAt < TYPING_PAUSE_MS;
-      lastKeyAt = event.timeStamp;
+      isWriting &&= event.timeStamp - lastLetterAt < TYPING_PAUSE_MS;
+      if (LETTER.test(event.key)) lastLetterAt = event.timeStamp;
       if (!isWriting && isKeyForCard(event) && answer(event.key)) event.preventDefault();
     };
     document.addEventListener("keydown", onKeyDown);

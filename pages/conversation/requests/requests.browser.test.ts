@@ -230,12 +230,15 @@ it("ignores keys if the person is still typing when the card appears", async () 
   await page.keyboard.type("第");
   await ask(PLAN, QUESTION);
   await page.getByText("Velmora计划待审批").waitFor();
-  // The keys follow immediately, without a real delay. On a busy computer, real keys could come after the pause that
-  // ends the typing.
-  for (const key of ["1", "Enter"]) await dispatch({ key }, 0);
+  const shownAt = await page.evaluate(() => performance.now());
+  // The times are given, since real keys could be late on a busy computer.
+  const type = async (...keys: [key: string, ms: number][]) => {
+    for (const [key, ms] of keys) await dispatch({ key }, shownAt + ms);
+  };
+  await type(["1", 0], ["Enter", 600], ["页", 1500], ["Enter", 3400]);
   expect(await answers()).toEqual([]);
-  // Once there was a pause, keys may follow each other quickly.
-  await press("Enter", "Enter");
+  // A key that was ignored doesn't delay the answer, and after the pause, keys may follow each other quickly.
+  await type(["Enter", 3600], ["Enter", 3601]);
   expect(await answers()).toEqual(['{"哪里？":"室内"}']);
 });
 
