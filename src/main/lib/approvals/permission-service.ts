@@ -5,6 +5,7 @@ import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { ApprovalOptions, PermissionService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
+import { isDangerous } from "./tool-policies.ts";
 
 const MAX_DESCRIBED_COMMAND = 200;
 
@@ -66,7 +67,7 @@ function buildPermissionRequest(
     toolInput,
     description: buildDescription(toolName, toolInput),
     ...(isShell && typeof toolInput.command === "string" && { command: toolInput.command }),
-    dangerLevel: "dangerous",
+    dangerLevel: isDangerous(toolName) ? "dangerous" : "normal",
     ...withValues({
       decisionReason: options.decisionReason,
       decisionReasonType: options.decisionReasonType,

@@ -14,6 +14,12 @@ export const SKILL_LIBRARY_WRITE_TOOLS: readonly string[] = [
   "mcp__collaboration__set_library_skill_enabled",
 ];
 
+/** Creating or changing a specialist or a skill loses nothing. */
+export function isDangerous(toolName: string): boolean {
+  const isWrite = [...SPECIALIST_MANAGEMENT_WRITE_TOOLS, ...SKILL_LIBRARY_WRITE_TOOLS].includes(toolName);
+  return !isWrite || toolName === "mcp__collaboration__delete_specialist";
+}
+
 /** How tools of an MCP server named "planning" are treated that delete something. */
 const PLANNING_DELETION_TOOLS: ReadonlyMap<string, "allow" | "ask"> = new Map([
   ["mcp__planning__delete_todo", "allow"],

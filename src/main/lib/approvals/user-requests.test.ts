@@ -88,6 +88,17 @@ test("an answer settles its request once, and leaves nothing with the run's sign
   expect(getEventListeners(signal, "abort")).toEqual([]);
 });
 
+test.each([
+  ["PowerShell", "dangerous"],
+  ["mcp__collaboration__create_specialist", "normal"],
+  ["mcp__collaboration__delete_specialist", "dangerous"],
+  ["mcp__collaboration__update_library_skill", "normal"],
+])("the card for %s is headed as a %s one", (tool, dangerLevel) => {
+  const send = vi.fn();
+  void createPermissionService(vi.fn()).requestSingleApproval("s1", tool, {}, {}, send);
+  expect(send).toHaveBeenCalledWith(expect.objectContaining({ dangerLevel, allowAlways: false }));
+});
+
 test("an approved plan is the plan that was read", async () => {
   using place = openFolder();
   const planFile = join(place.folder, "plan.MD");
