@@ -282,9 +282,9 @@ story(
     await phone.getByLabel("消息").fill("还没发");
     const logs = [app.log()];
     await app.quit();
-    await shows(phone, "电脑离线，或二维码已失效");
+    await shows(phone, "连不上电脑：请看手机有没有网络");
     await app.restart();
-    await phone.getByText("电脑离线").waitFor({ state: "detached" });
+    await phone.getByText("连不上电脑").waitFor({ state: "detached" });
     expect(await phone.getByLabel("消息").inputValue()).toBe("还没发");
     const key = new URLSearchParams(new URL(address).hash).get("key")!;
     const files = readdirSync(app.dataRoot, { recursive: true, encoding: "utf8" })

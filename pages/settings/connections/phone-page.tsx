@@ -26,12 +26,13 @@ const REMOTE_CONTROL_STATUS_STYLES: Record<RemoteControlStatus["state"], { statu
   };
 
 const CONDITIONS = [
-  "电脑需开机并保持Velmora运行，手机才能连上；关闭Velmora后手机会显示电脑离线。",
+  "电脑需开机并保持Velmora运行，手机才能连上；关闭Velmora后手机会显示连不上电脑。",
   "手机上发送的消息，会在这台电脑上用你的账号和额度执行，成果仍保存在电脑里。",
   "点“停止”或“重置配对”后，已连接的手机立即失效。",
 ];
 const ENCRYPTED = "连接通过加密网络传输，中继服务不保存工作内容。";
 const OUT_OF_REACH = { status: "connecting", label: "手机还打不开这个地址" } as const;
+const UNREACHABLE = { status: "error", label: "连不上这个地址" } as const;
 
 export function PhoneDirectConnectPage() {
   const [{ state, error, pairingUrl }, setStatus] = useRemoteControlStatus();
@@ -39,6 +40,7 @@ export function PhoneDirectConnectPage() {
   const address = pairingUrl ? new URL(pairingUrl) : undefined;
   const isOutOfReach = state === "waiting" && address !== undefined && isLoopback(address);
   const conditions = address?.protocol === "https:" ? [...CONDITIONS, ENCRYPTED] : CONDITIONS;
+  const isUnreachable = state === "connecting" && error !== undefined;
   const isActive = state !== "off" && state !== "error";
   const action = (failure: string, request: () => Promise<RemoteControlStatus>) => ({
     disabled: isBusy,
@@ -55,7 +57,9 @@ export function PhoneDirectConnectPage() {
       >
         <SettingsCard>
           <SettingsRow label="状态">
-            <StatusLabel {...(isOutOfReach ? OUT_OF_REACH : REMOTE_CONTROL_STATUS_STYLES[state])} />
+            <StatusLabel
+              {...(isOutOfReach ? OUT_OF_REACH : isUnreachable ? UNREACHABLE : REMOTE_CONTROL_STATUS_STYLES[state])}
+            />
           </SettingsRow>
           <div className="flex flex-wrap gap-2 px-4 py-3">
             {error && (

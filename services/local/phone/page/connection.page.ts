@@ -9,7 +9,10 @@ import type {
 export const STATE_TEXTS = {
   connecting: "正在连接…",
   connected: "",
+  /** The relay has answered, but not the computer. */
   offline: "电脑离线，或二维码已失效",
+  /** Nobody has answered. */
+  unreachable: "连不上电脑：请看手机有没有网络，电脑上的Velmora是否开着",
   revoked: "配对已失效，请重新扫码",
   replaced: "已在另一台手机上打开。要在这里继续，请刷新页面",
 };
@@ -56,7 +59,10 @@ export class Connection {
     if (this.#state !== "connected") return Promise.reject(new Error(STATE_TEXTS[this.#state]));
     const id = crypto.randomUUID();
     this.#send({ type: "data", payload: { velmora_type: "request", id, request: { method, ...args } } });
-    return new Promise((resolve, reject) => this.#open.set(id, { resolve, reject }));
+    const answer = new Promise<never>((resolve, reject) => this.#open.set(id, { resolve, reject }));
+    // Without a network, the socket stays open and silent. The person shouldn't wait for the next heartbeat to hear of it.
+    this.#check();
+    return answer;
   }
 
   #connect(): void {
@@ -65,7 +71,7 @@ export class Connection {
     this.#socket = socket;
     socket.onopen = () => this.#send(this.#greeting);
     socket.onmessage = ({ data }) => this.#onFrame(JSON.parse(data));
-    socket.onclose = () => this.#drop("offline");
+    socket.onclose = () => this.#drop("unreachable");
     this.#expectAnswer();
   }
 
@@ -79,7 +85,7 @@ export class Connection {
 
   #expectAnswer(): void {
     clearTimeout(this.#watchdog);
-    this.#watchdog = window.setTimeout(() => this.#drop("offline"), SILENCE_MS);
+    this.#watchdog = window.setTimeout(() => this.#drop("unreachable"), SILENCE_MS);
   }
 
   #onFrame(frame: RemoteControlFrame): void {
@@ -103,12 +109,12 @@ export class Connection {
     else request?.reject(new Error(payload.error));
   }
 
-  #drop(state: "offline" | "revoked" | "replaced"): void {
+  #drop(state: "offline" | "unreachable" | "revoked" | "replaced"): void {
     clearTimeout(this.#watchdog);
     if (this.#socket) Object.assign(this.#socket, { onopen: null, onmessage: null, onclose: null }).close();
     this.#socket = undefined;
     this.#setState(state);
-    if (state !== "offline") return;
+    if (state === "revoked" || state === "replaced") return;
     this.#retry = window.setTimeout(() => this.#connect(), this.#retryMs);
     this.#retryMs = Math.min(this.#retryMs * 2, LONGEST_RETRY_MS);
   }

@@ -11,6 +11,9 @@ import { createPhoneRequests, type PhoneRequestNeeds, type PhoneRequests } from 
 
 const DEFAULT_TIMING = { heartbeatMs: 10_000, ackTimeoutMs: 30_000, reconnectMinMs: 1000, reconnectMaxMs: 30_000 };
 
+/** After so many attempts in vain, the person is told. They go on, since the network may come back. */
+const ATTEMPTS_UNTOLD = 3;
+
 /** Refusals after which another attempt would be useless. */
 const RELAY_REFUSALS = new Map([
   ["AUTH_FAILED", "登录已失效或账号不匹配，请重新登录后再开启"],
@@ -42,6 +45,8 @@ export class RemoteControlManager {
   /** Increased when a connection ends, so that late events of an older one can be ignored. */
   #generation = 0;
   #reconnectMs: number;
+  /** Since the relay has last let this computer in. */
+  #attempts = 0;
   #unsubscribe: (() => void) | undefined;
 
   constructor(options: RemoteControlOptions) {
@@ -100,12 +105,13 @@ export class RemoteControlManager {
   #openWith(pairing: RemoteControlPairing): void {
     this.#options.save(pairing);
     this.#pairing = pairing;
+    this.#attempts = 0;
     this.#open();
   }
 
   #open(): void {
     this.#close();
-    this.#setState("connecting");
+    this.#setConnecting();
     void this.#connect(this.#generation);
   }
 
@@ -128,6 +134,7 @@ export class RemoteControlManager {
       if (this.#status.state !== "connected") return;
       for (const event of this.#requests.eventsOf(sessionId, payload)) this.#sendToPhone(event);
     });
+    this.#attempts++;
     const socket = new WebSocket(relayUrl, { handshakeTimeout: this.#timing.ackTimeoutMs });
     this.#socket = socket;
     this.#armWatchdog();
@@ -148,6 +155,7 @@ export class RemoteControlManager {
     switch (frame?.type) {
       case "auth_ack":
         this.#reconnectMs = this.#timing.reconnectMinMs;
+        this.#attempts = 0;
         this.#scheduleHeartbeat();
         this.#applyPairStatus(frame.pair_status);
         break;
@@ -198,9 +206,16 @@ export class RemoteControlManager {
 
   #reconnect(): void {
     this.#close();
-    this.#setState("connecting");
+    this.#setConnecting();
     this.#arm("reconnect", this.#reconnectMs, () => this.#open());
     this.#reconnectMs = Math.min(this.#reconnectMs * 2, this.#timing.reconnectMaxMs);
+  }
+
+  #setConnecting(): void {
+    const { origin } = new URL(this.#options.relayUrl.replace(/^ws/, "http"));
+    const isInVain = this.#attempts >= ATTEMPTS_UNTOLD;
+    const error = `连不上 ${origin}，手机扫码也打不开。请检查网络，以及这个地址是否转发到这台电脑。`;
+    this.#setState("connecting", isInVain ? error : undefined);
   }
 
   #fail(error: string): void {

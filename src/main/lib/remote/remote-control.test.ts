@@ -176,15 +176,8 @@ test("without a usable address, a login or a secure storage there is no pairing"
   await expect(remote.perform("start")).rejects.toThrow("系统安全存储不可用");
 });
 
-test("a relay that stays silent is left, and one that refuses the login is not asked again", async () => {
-  const relay = new WebSocketServer({ host: "127.0.0.1", port: 0 });
-  await once(relay, "listening");
-  let connections = 0;
-  relay.on("connection", (socket) => {
-    if (++connections < 2) return;
-    for (const frame of ["null", "{", '{"type":"error","code":"AUTH_FAILED"}']) socket.send(frame);
-  });
-  const manager = new RemoteControlManager({
+function openManager(relay: WebSocketServer) {
+  return new RemoteControlManager({
     pageUrl: "",
     relayUrl: `ws://127.0.0.1:${(relay.address() as AddressInfo).port}`,
     deviceName: "",
@@ -195,8 +188,36 @@ test("a relay that stays silent is left, and one that refuses the login is not a
     save() {},
     timing: { ackTimeoutMs: 300, reconnectMinMs: 1 },
   });
+}
+
+test("a relay that stays silent is left, and one that refuses the login is not asked again", async () => {
+  const relay = new WebSocketServer({ host: "127.0.0.1", port: 0 });
+  await once(relay, "listening");
+  let connections = 0;
+  relay.on("connection", (socket) => {
+    if (++connections < 2) return;
+    for (const frame of ["null", "{", '{"type":"error","code":"AUTH_FAILED"}']) socket.send(frame);
+  });
+  const manager = openManager(relay);
   onTestFinished(() => relay.close());
   manager.start();
   await until(() => manager.getStatus().state === "error");
   expect(manager.getStatus().error).toBe("登录已失效或账号不匹配，请重新登录后再开启");
+});
+
+test("an address that can't be reached is told, and asked again until it can", async () => {
+  const relay = new WebSocketServer({ host: "127.0.0.1", port: 0 });
+  await once(relay, "listening");
+  const { port } = relay.address() as AddressInfo;
+  const manager = openManager(relay);
+  relay.close();
+  manager.start();
+  await until(() => manager.getStatus().error !== undefined);
+  expect(manager.getStatus()).toMatchObject({ state: "connecting", error: expect.stringContaining(`:${port}，`) });
+  const back = new WebSocketServer({ host: "127.0.0.1", port });
+  onTestFinished(() => back.close());
+  back.on("connection", (socket) => socket.send('{"type":"auth_ack","pair_status":"waiting"}'));
+  await until(() => manager.getStatus().state === "waiting");
+  expect(manager.getStatus().error).toBeUndefined();
+  manager.dispose();
 });
