@@ -79,10 +79,11 @@ test.each([
 
 test("a small letter behind a long line goes on, and pictures stand apart from the lines above and below", () => {
   const long = "Anna looked at the old house and its garden for a while";
-  expect(read(`${long}\nand smiled\nat me\n\n精度\n功耗\n===\n\n甲\n乙\n![](a.png)\n丙`)).toEqual([
+  expect(read(`${long}\nand smiled\nat me\n\n精度\n功耗\n===\n\n甲\n乙\n![](a.png)\n![](b.png)\n丙`)).toEqual([
     `paragraph: ${long} and smiled\nat me`,
     "heading: 精度\n功耗",
     "paragraph: 甲\n乙",
+    "paragraph: ",
     "paragraph: ",
     "paragraph: 丙",
   ]);

@@ -7,8 +7,8 @@ const SENTENCE_END = /[。！？：；.!?:]["'”’」』）)\]*_~]*$/;
 /** Such as "[3]", "2、", "（一）", "2.1 " and "•", or the blanks before an indented paragraph. */
 const POINT = /^(?:[（([【]?[\d一二三四五六七八九十]+(?:[、）)\]】]|\.(?!\d)|(?:\.\d+)+\s)|[①-⑳•·\u3000])/;
 
-const PICTURE = /!\[[^\]]*\]\([^)]*\)(?:\{[^}]*\})?/.source;
-const [PICTURE_FIRST, PICTURE_LAST] = [new RegExp(`^${PICTURE}`), new RegExp(`${PICTURE}$`)];
+const PICTURE_FIRST = /^!\[/;
+const PICTURE_LAST = /!\[[^\]]*\]\([^)]*\)(?:\{[^}]*\})?$/;
 
 /** In Latin letters, like all widths here. Nobody wraps a text before. */
 const SHORTEST_WRAP = 50;
@@ -28,18 +28,18 @@ interface Line {
 export function joinWraps(root: Root, source: string): Root {
   const joined = findWraps(linesOf(root, source.split("\n")));
   const parts = partsOf(root);
-  const whole = parts.map((part) => (part.type === "text" ? part.value : "\n")).join("");
+  const texts = parts.map((part) => (part.type === "text" ? part.value : "\n"));
+  const whole = texts.join("");
   let [line, start] = [1, 0];
-  for (const part of parts) {
+  for (const [index, part] of parts.entries()) {
+    // Addresses that are found in a text leave its other parts without a position.
     line = part.position?.start.line ?? line;
-    const { value } = part.type === "text" ? part : { value: "\n" };
     const offset = start;
-    start += value.length;
-    if (part.type === "break") line++;
-    else
-      part.value = value.replaceAll("\n", (end, at: number) =>
-        joined.has(line++) ? between(whole[offset + at - 1], whole[offset + at + 1]) : end,
-      );
+    const text = texts[index]!.replaceAll("\n", (end, at: number) =>
+      joined.has(line++) ? between(whole[offset + at - 1], whole[offset + at + 1]) : end,
+    );
+    start += texts[index]!.length;
+    if (part.type === "text") part.value = text;
   }
   return root;
 }
@@ -48,19 +48,18 @@ export function joinWraps(root: Root, source: string): Root {
 function findWraps(lines: readonly Line[]): Set<number> {
   const isFull = ({ width, widthWithNext }: Line, wrap: number) => width <= wrap * 1.05 && widthWithNext > wrap;
   const long = lines.filter(({ width }) => width >= SHORTEST_WRAP);
-  let [wrap, most] = [Number.POSITIVE_INFINITY, Math.max(FEWEST_WRAPS, long.length / 2) - 1];
+  let [wrap, most] = [0, 0];
   for (const width of new Set(long.map(({ width }) => width))) {
     const count = long.filter((line) => isFull(line, width)).length;
     if (count > most) [wrap, most] = [width, count];
   }
+  const isWrapped = most >= FEWEST_WRAPS && most >= long.length / 2;
   const goesOn = (line: Line) => {
     const { text, next, width } = line;
     if (!next) return false;
-    // Pictures go on only beside each other.
-    const isPicture = PICTURE_LAST.test(text);
-    if (isPicture || PICTURE_FIRST.test(next)) return isPicture && PICTURE_FIRST.test(next);
-    if (SENTENCE_END.test(text) || POINT.test(next)) return false;
-    return isFull(line, wrap) || (width >= SHORTEST_WRAP && /^\p{Ll}/u.test(next));
+    if ([SENTENCE_END, PICTURE_LAST].some((end) => end.test(text))) return false;
+    if ([POINT, PICTURE_FIRST].some((start) => start.test(next))) return false;
+    return (isWrapped && isFull(line, wrap)) || (width >= SHORTEST_WRAP && /^\p{Ll}/u.test(next));
   };
   return new Set(lines.filter(goesOn).map(({ number }) => number));
 }
