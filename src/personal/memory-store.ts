@@ -241,6 +241,19 @@ const POINTS_BACK =
 export const isAboutUnnamed = (content: string): boolean =>
   /^(?:以后|[给和跟对])*(?:[他她]们?|[这那]家)(?!人)/.test(content.trim());
 
+/** "按这个来", "照刚才的格式写", "都这样写", "就这么办" at a clause's end. "按这个月的牌价" tells what is meant. */
+const POINTS_TO_RULE =
+  /(?:[按照依像跟](?:着|照)?(?:[这那](?![边里儿家]|个?[月周年])|上[面次]|刚[才刚]|前面|以上).{0,6}|[这那]样.{0,4}|[这那]么[写做弄办来干].{0,2})$/;
+/** Of the clauses beside it: "好", "写得很好", "记住了吗". */
+const TELLS_NO_RULE = /^(?:.{0,3}|.{0,6}(?:[这那好谢]|不错|满意|喜欢|麻烦|记[住得]).{0,2})$/;
+
+/** Whether an entry means a rule that stands elsewhere. "以后都这样写：先写数字" says it itself. */
+export function pointsToUntoldRule(content: string): boolean {
+  const clauses = content.split(/\p{P}+/u).map((clause) => clause.trim());
+  const [pointing, others] = [true, false].map((is) => clauses.filter((each) => POINTS_TO_RULE.test(each) === is));
+  return pointing!.length > 0 && others!.every((clause) => TELLS_NO_RULE.test(clause));
+}
+
 /** Where a name may stand in place of what was said: for "他们", for the "我" of a message that was pasted in, or in front. */
 const FOR_A_NAME = new RegExp(`${POINTS_BACK.source}|我们?|(?<![\\p{L}\\p{N}])`, "giu");
 /** What may be added to a name, or left out beside it. */

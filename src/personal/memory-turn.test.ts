@@ -83,7 +83,7 @@ test("a yes counts in any words once the agent has asked, or was refused", async
       () => false,
     );
   };
-  for (const text of ["好的。", "好的，改吧", "记吧", "没问题", "存吧", "嗯嗯，麻烦你了", "ok"]) {
+  for (const text of ["两条都记", "好的。", "好的，改吧", "记吧", "没问题", "存吧", "嗯嗯，麻烦你了", "ok"]) {
     expect.soft(await isTaken(text, question), text).toBe(true);
   }
   for (const text of ["麻烦你了", "那就麻烦您啦，谢谢"]) expect.soft(await isTaken(text, question), text).toBe(true);
@@ -134,6 +134,7 @@ test.each([
   ["I never eat pork", "eat pork", "I never eat pork"],
   ["我在青禾诊所做前台", "在青禾诊所做前台，收款账号 6222", "我在青禾诊所做前台"],
   ["以后周报都先写结论", "用户希望周报先写结论", "以后周报都先写结论"],
+  ["以后都这样写：先写数字", "以后都这样写：先写数字"],
 ])("without a magic word, %s is saved in the person's own words", async (text, content, saved = content) => {
   const { call } = await turn(text, true, "", ["希望语气正式一些，不要太长"]);
   expect(await call("write", { content, topic: "工作习惯" })).toMatchObject({ entry: { content: saved } });
@@ -190,6 +191,26 @@ test("the agent is asked for the name if the person wants a rule about a custome
   for (const content of ["这家店周一不营业", "IT部门的电话是 8001", "对方付款后三天内开票"]) {
     expect(await call("write", { content, topic })).toMatchObject({ entry: { content } });
   }
+});
+
+test("what only points back is written out and confirmed, since it means nothing in the next work", async () => {
+  const topic = "工作习惯";
+  const rule = { topic, content: "报价单先写含税总价，再列明细" };
+  const { call } = await turn("好，以后报价都按这个来");
+  await expect(call("write", rule)).rejects.toThrow("只能保存用户本人说过的话");
+  const refusal = String(await call("write", { topic, content: "以后报价都按这个来" }).catch(String));
+  expect(refusal).toContain("看不出“以后报价都按这个来”指的是什么");
+  const asked = await turn("记住，写得很好，周报都这样写");
+  for (const content of ["周报都这样写", "写得很好，周报都这样写吧", "周报照刚才的格式写"]) {
+    await expect(asked.call("write", { topic, content }), content).rejects.toThrow("指的是什么");
+  }
+  expect(memory.read().entries).toEqual([]);
+  expect(
+    await (await turn("对", true, `${refusal}\n先写含税总价，再列明细，对吗？`)).call("write", rule),
+  ).toMatchObject({
+    entry: rule,
+  });
+  expect(await asked.call("write", { topic, content: "周报先写数字，以后都这样写" })).toMatchObject({ saved: true });
 });
 
 test("a long number that the person hasn't said is checked once", async () => {
@@ -255,6 +276,7 @@ test("what isn't the person's isn't saved, and an entry goes when they name it",
 
 test.each([
   ["好的", "要不要我忘记“对菠萝过敏”这条？"],
+  ["两条都删", "要不要我忘记这两条？"],
   ["要", "要不我忘掉这条记忆？"],
   ["是的", "Shall I forget this memory?"],
   ["你能不能忘掉菠萝过敏这件事", ""],

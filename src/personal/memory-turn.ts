@@ -16,6 +16,7 @@ import {
   findAlike,
   findOwnWords,
   isAboutUnnamed,
+  pointsToUntoldRule,
   tellsOfChange,
   tellsOfDeletion,
 } from "./memory-store.ts";
@@ -90,7 +91,7 @@ const ASKS_ABOUT_MEMORY = /(?:记忆|记住|记下|记一下|记着|忘掉|忘�
 
 /** A part of a sentence that says nothing but yes or no, in whatever words: "好的", "改吧", "没问题", "那就存上". */
 const ADDED =
-  "的|吧|啊|呀|呢|了|啦|嘛|哦|噢|喔|哈|一?下|来|上|掉|进去|它|这[条个样]|[你您]|我|帮|请|麻烦|就|那|都|也|先|还是|谢谢";
+  "的|吧|啊|呀|呢|了|啦|嘛|哦|噢|喔|哈|一?下|来|上|掉|进去|它|这[条个样]|这?[两二三四五六七八九十\\d]{1,2}[条个]|[你您]|我|帮|请|麻烦|就|那|都|也|先|还是|谢谢";
 const YES = new RegExp(
   `^(?:${ADDED})*(?:好|行|对|嗯|恩|是|要|可以?|记[住录]?|保?存|[修更]?改|更[新正]|加|写|删除?|忘|当然|没(?:问题|错|事)|需要|同意|确[定认]|okay|ok|yes|yep|yeah|sure|please|${ADDED})+$`,
   "i",
@@ -146,7 +147,8 @@ const NAME_OR_REPEAT = "写上名称再保存；没有名称可写，就照原�
 const CHECK_OR_REPEAT = "与他的原话核对后再写；确实没有写错，就照原样再调用一次。";
 /** A telephone number, an account and the like. Models mistake a digit. 15000 was perhaps said as "1.5万". */
 const LONG_NUMBER = /\d{5,}(?<!00)(?!\d)/g;
-const REFUSALS = [NOT_ASKED, WITH_NAME, NAME_OR_REPEAT];
+const WRITE_OUT = "请把所指的内容具体写出来，在答复里问用户一句要不要这样记住，他同意后再保存。";
+const REFUSALS = [NOT_ASKED, WITH_NAME, NAME_OR_REPEAT, WRITE_OUT];
 
 function buildTools(
   memory: PersonalMemoryClient,
@@ -174,8 +176,10 @@ function buildTools(
     });
     const said = found.find(({ isUnclear }) => !isUnclear) ?? found[0];
     if (!said) throw new Error(NOT_ASKED);
-    if (!said.isUnclear) return { content: said.content, evidence: evidenceOf(said.request) };
-    throw new Error(`没有保存：用户的原话是“${said.content}”，你写的有些话不在里面。${WITH_NAME}`);
+    if (said.isUnclear && !pointsToUntoldRule(said.content)) {
+      throw new Error(`没有保存：用户的原话是“${said.content}”，你写的有些话不在里面。${WITH_NAME}`);
+    }
+    return { content: said.content, evidence: evidenceOf(said.request) };
   };
   const findUnsaid = async (numbers: readonly string[]) => {
     if (numbers.length === 0) return undefined;
@@ -193,6 +197,7 @@ function buildTools(
     const { content, evidence } = asked
       ? { content: String(input.content).trim(), evidence: asked }
       : await findSaid(String(input.content));
+    if (pointsToUntoldRule(content)) throw new Error(`没有保存：以后看不出“${content}”指的是什么。${WRITE_OUT}`);
     if (asked && isAboutUnnamed(content) && !shown.has(content)) {
       shown.add(content);
       throw new Error(`没有保存：以后看不出“${content}”说的是谁。${NAME_OR_REPEAT}`);
