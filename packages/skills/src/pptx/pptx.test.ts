@@ -135,6 +135,32 @@ test("new text keeps the levels and formatting, and a new picture keeps its prop
   expect(Number(size!.getAttribute("cy")) / Number(size!.getAttribute("cx"))).toBeCloseTo(3, 1);
 });
 
+test("notes can be written into a deck that has never had any, and into notes without a place for words", () => {
+  const { file, slides } = openDeck(deck);
+  const notesOf = (part: string) => file.relations(part).find(({ kind }) => /^notes(Slide|Master)$/.test(kind))!.target;
+  for (const { part } of slides) file.remove(notesOf(part), part);
+  file.remove(notesOf(file.main), file.main);
+  remove(descendants(file.xml(file.main), "p:notesMasterIdLst")[0]!);
+  const opened = openDeck(file.save());
+  changeDeck(opened, [
+    { op: "notes", slide: 1, with: "先讲结论" },
+    { op: "notes", slide: 2, with: "再讲做法" },
+  ]);
+  const saved = opened.file.save();
+  expectWhole(saved);
+  expect(read(saved).match(/备注：.*/g)).toEqual(["备注：先讲结论", "备注：再讲做法"]);
+  const masters = opened.file.list(/(notes|slide)Masters\/\w+\.xml$/);
+  const themes = masters.map((part) => opened.file.relations(part).find(({ kind }) => kind === "theme")?.target);
+  // Each master needs a theme of its own.
+  expect(new Set(themes).size).toBe(2);
+
+  const emptied = openDeck(saved);
+  const notes = emptied.file.relations(emptied.slides[0]!.part).find(({ kind }) => kind === "notesSlide")!.target;
+  remove(descendants(emptied.file.xml(notes), "p:sp").at(-1)!);
+  changeDeck(emptied, [{ op: "notes", slide: 1, with: "重新写" }]);
+  expect(read(emptied.file.save())).toContain("备注：重新写");
+});
+
 test.each<DeckOperation>([
   { op: "text", slide: 1, shape: 1, with: "2026年10月" },
   { op: "replace", find: "12/29/26", with: "2026年10月" },

@@ -3,16 +3,19 @@ import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import { type Deck, notesShapes, type Slide } from "@velmora/documents/slides/deck.ts";
 import {
   attribute,
+  child,
   childElements,
   descendants,
   type Element,
+  insert,
   insertAfter,
   isElement,
   NAMESPACES,
+  parseXml,
   remove,
   setAttribute,
 } from "@velmora/documents/xml.ts";
-import { Problem } from "../shared/commands.ts";
+import { addNotesMaster } from "./notes-master.ts";
 
 /** Parts that belong to one slide. All others, such as layouts and pictures, several may share. */
 const OWN_PARTS = /^(chart|chartEx|package|diagram\w*|oleObject|themeOverride)$/;
@@ -90,13 +93,26 @@ function showEntries(entry: Element): Element[] {
 }
 
 const NOTES_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.notesSlide+xml";
-const EMPTY_NOTES = `<p:notes xmlns:a="${NAMESPACES.a}" xmlns:r="${NAMESPACES.r}" xmlns:p="${NAMESPACES.p}"><p:cSld><p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/><p:sp><p:nvSpPr><p:cNvPr id="2" name="备注"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph type="body" idx="1"/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/><a:p/></p:txBody></p:sp></p:spTree></p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:notes>`;
+const EMPTY_NOTES = `<p:notes xmlns:a="${NAMESPACES.a}" xmlns:r="${NAMESPACES.r}" xmlns:p="${NAMESPACES.p}"><p:cSld><p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/><p:sp><p:nvSpPr><p:cNvPr id="2" name="幻灯片图像"/><p:cNvSpPr><a:spLocks noGrp="1" noRot="1" noChangeAspect="1"/></p:cNvSpPr><p:nvPr><p:ph type="sldImg"/></p:nvPr></p:nvSpPr><p:spPr/></p:sp><p:sp><p:nvSpPr><p:cNvPr id="3" name="备注"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph type="body" idx="1"/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/><a:p/></p:txBody></p:sp></p:spTree></p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:notes>`;
 
-/** Adds notes to a slide without any. */
+/** Adds notes to a slide without any, or a place for words to notes that have lost theirs. */
 export function addNotes(deck: Deck, slide: Slide): Element {
   const { file } = deck;
-  const master = file.relations(file.main).find(({ kind }) => kind === "notesMaster")?.target;
-  if (!master) throw new Problem("这份文稿还没有备注版式。请用户在 PowerPoint 里给任意一页写一句备注并保存，再重试。");
+  const related = (part = "", wanted: string) => file.relations(part).find(({ kind }) => kind === wanted)?.target;
+  const known = related(slide.part, "notesSlide");
+  if (known && file.has(known)) {
+    const tree = descendants(file.xml(known), "p:spTree")[0]!;
+    const ids = descendants(tree, "p:cNvPr").map((name) => Number(attribute(name, "id")));
+    const words = descendants(parseXml(EMPTY_NOTES, known), "p:sp").at(-1)!;
+    const added = insert(tree, tree.ownerDocument!.importNode(words, true) as Element, child(tree, "p:extLst"));
+    setAttribute(descendants(added, "p:cNvPr")[0]!, "id", Math.max(...ids) + 1);
+    return added;
+  }
+  let master = related(file.main, "notesMaster");
+  if (!master) {
+    const theme = related(related(file.main, "slideMaster"), "theme") ?? "ppt/theme/theme1.xml";
+    master = addNotesMaster(file, copyPart(file, theme, new Map()));
+  }
   const notes = file.add("ppt/notesSlides/notesSlide", "xml", EMPTY_NOTES, NOTES_TYPE);
   file.relate(notes, "notesMaster", master);
   file.relate(notes, "slide", slide.part);
