@@ -9,8 +9,12 @@ const GAP = 0.3;
 export interface Pen {
   colors: DeckStyle["colors"];
   shape(ornament: Ornament): void;
-  /** Draws a heading in bold, in a smaller size if it doesn't fit. */
+  /** Draws the heading of a card in bold. If one of them doesn't fit, all get a smaller size. */
   heading(text: string, place: TextPlace): void;
+  /** The height of a second line, if a heading needs one in spite of the smaller size; else 0. */
+  secondLine(w: number, fontSize: number, smaller: number): number;
+  /** Draws the number of a card in bold. */
+  number(text: string, place: TextPlace): void;
   /** Draws texts. If they are `alone` in a large box, they are also larger. */
   texts(nodes: RootContent[], box: Box, alone?: boolean): void;
   /** Returns the height that the texts need in the box. */
@@ -25,14 +29,19 @@ export const CARD_LAYOUTS: Record<DeckStyle["cards"], (pen: Pen, cards: Cards, b
     const { accent, soft } = pen.colors;
     const places = columns(pen, cards, box, 0.85);
     const isRoomy = places[0]!.h < box.h * 0.6;
-    const [fontSize, head] = isRoomy ? [28, 1.1] : [20, 0.85];
-    const room = { x: 0, y: 0, w: places[0]!.w - 0.4, h: box.h - head - 0.3 };
+    const [fontSize, smaller] = isRoomy ? [28, 22] : [20, 18];
+    const w = columnWidth(cards, box) - 0.4;
+    const more = pen.secondLine(w, fontSize, smaller);
+    const head = (isRoomy ? 1.1 : 0.85) + more;
+    const room = { x: 0, y: 0, w, h: box.h - head - 0.3 };
     const height = Math.max(...places.map(({ texts }) => pen.measure(texts, room, isRoomy)));
     const above = isRoomy ? (box.h - head - height) / 2 - 0.2 : 0;
-    for (const { title, texts, x, y, w } of places) {
-      pen.shape({ x, y, w, h: box.h, color: soft });
-      pen.shape({ x, y, w, h: 0.06, color: accent });
-      pen.heading(title, { x: x + 0.2, y: y + above + 0.22, w: w - 0.4, h: head - 0.3, fontSize, color: accent });
+    // Right above their words, if some have two lines.
+    const valign = isRoomy && more > 0 ? "bottom" : "top";
+    for (const { title, texts, x, y } of places) {
+      pen.shape({ x, y, w: w + 0.4, h: box.h, color: soft });
+      pen.shape({ x, y, w: w + 0.4, h: 0.06, color: accent });
+      pen.heading(title, { x: x + 0.2, y: y + above + 0.22, w, h: head - 0.3, fontSize, color: accent, valign });
       pen.texts(texts, { ...room, x: x + 0.2, y: y + above + head, h: room.h - above }, isRoomy);
     }
   },
@@ -51,12 +60,13 @@ export const CARD_LAYOUTS: Record<DeckStyle["cards"], (pen: Pen, cards: Cards, b
   /** Side by side on panels, each under a large number. */
   numbers(pen, cards, box) {
     const { accent, ink, soft } = pen.colors;
-    for (const [index, { title, texts, x, y, w, h }] of columns(pen, cards, box, 1.85).entries()) {
+    const more = pen.secondLine(columnWidth(cards, box) - 0.4, 22, 18);
+    for (const [index, { title, texts, x, y, w, h }] of columns(pen, cards, box, 1.85 + more).entries()) {
       const inner = { x: x + 0.2, w: w - 0.4 };
       pen.shape({ x, y, w, h, color: soft });
-      pen.heading(`0${index + 1}`, { ...inner, y: y + 0.2, h: 0.95, fontSize: 44, color: accent });
-      pen.heading(title, { ...inner, y: y + 1.2, h: 0.55, fontSize: 22, color: ink });
-      pen.texts(texts, { ...inner, y: y + 1.85, h: h - 2.05 });
+      pen.number(`0${index + 1}`, { ...inner, y: y + 0.2, h: 0.95, fontSize: 44, color: accent });
+      pen.heading(title, { ...inner, y: y + 1.2, h: 0.55 + more, fontSize: 22, color: ink });
+      pen.texts(texts, { ...inner, y: y + 1.85 + more, h: h - 2.05 - more });
     }
   },
 
@@ -84,19 +94,22 @@ export const CARD_LAYOUTS: Record<DeckStyle["cards"], (pen: Pen, cards: Cards, b
   steps(pen, cards, box) {
     const { accent, line, onAccent } = pen.colors;
     pen.shape({ x: box.x + 0.3, y: box.y + 0.63, w: box.w - 0.3, h: 0.04, color: line });
-    for (const [index, { title, texts, x, y, w }] of columns(pen, cards, box, 1.9).entries()) {
+    const more = pen.secondLine(columnWidth(cards, box), 24, 20);
+    for (const [index, { title, texts, x, y, w }] of columns(pen, cards, box, 1.9 + more).entries()) {
       const dot = { x: x + 0.05, y: y + 0.3, w: 0.7, h: 0.7 };
       pen.shape({ ...dot, color: accent, shape: "ellipse" });
-      pen.heading(String(index + 1), { ...dot, fontSize: 22, color: onAccent, align: "center", valign: "middle" });
-      pen.heading(title, { x, y: y + 1.25, w, h: 0.6, fontSize: 24, color: accent });
-      pen.texts(texts, { x, y: y + 1.9, w, h: box.h - 1.9 });
+      pen.number(String(index + 1), { ...dot, fontSize: 22, color: onAccent, align: "center", valign: "middle" });
+      pen.heading(title, { x, y: y + 1.25, w, h: 0.6 + more, fontSize: 24, color: accent });
+      pen.texts(texts, { x, y: y + 1.9 + more, w, h: box.h - 1.9 - more });
     }
   },
 };
 
+const columnWidth = (cards: Cards, box: Box) => (box.w - GAP * (cards.length - 1)) / cards.length;
+
 /** `head` is the room above a card's words. Short texts don't float in high cards. */
 function columns(pen: Pen, cards: Cards, box: Box, head: number): (Cards[number] & Box)[] {
-  const w = (box.w - GAP * (cards.length - 1)) / cards.length;
+  const w = columnWidth(cards, box);
   const words = { ...box, w: w - 0.4, h: box.h - head - 0.2 };
   const needed = Math.max(1.1, ...cards.map(({ texts }) => pen.measure(texts, words)));
   const h = Math.min(box.h, head + needed + 0.45);

@@ -20,6 +20,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
 import { blankWorkbook } from "../xlsx/blank.ts";
+import { placeFigures } from "./line-figures.ts";
 
 /** The names of the series, then a row for each category. */
 export type Figures = readonly (readonly (string | number | null)[])[];
@@ -56,6 +57,8 @@ export function changeChart(file: OfficeFile, part: string, figures: Figures): s
   }
   for (const [index, element] of series.entries()) showSeries(element, index, table, place);
   if (before === 1 && series.length > 1) dropOwnTitle(chart);
+  for (const lines of descendants(chart, "c:lineChart"))
+    if (descendants(lines, "c:dLbl").length > 0) placeFigures(childElements(lines, "c:ser"));
   notes.push(...freeScale(chart, table));
   return notes;
 }

@@ -14,6 +14,7 @@ import {
   remove,
   setAttribute,
 } from "@velmora/documents/xml.ts";
+import { placeFigures } from "./line-figures.ts";
 import type { DeckStyle } from "./style.ts";
 
 export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {
@@ -28,10 +29,24 @@ export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {
     // A paragraph's look may stand only at its beginning, not before each run: PowerPoint would call the file damaged.
     for (const look of descendants(slide, "a:pPr")) if (look.previousSibling) remove(look);
     for (const run of descendants(slide, "a:rPr")) setAttribute(run, "lang", "zh-CN");
+    descendants(slide, "p:txBody").forEach(indentLists);
   }
   for (const part of file.list(/^ppt\/(slides|notesSlides)\/\w+\.xml$/))
     descendants(file.xml(part), "a:t").forEach(breakLines);
   return file.save();
+}
+
+/** A list inside a point begins where the words of that point do, which depends on the width of its number. */
+function indentLists(body: Element): void {
+  const edges: number[] = [];
+  for (const paragraph of childElements(body, "a:p")) {
+    const look = child(paragraph, "a:pPr");
+    const hanging = -Number(attribute(look, "indent") ?? 0);
+    if (!look || hanging <= 0) continue;
+    const level = Number(attribute(look, "lvl") ?? 0);
+    edges[level] = (edges[level - 1] ?? 0) + hanging;
+    setAttribute(look, "marL", edges[level]);
+  }
 }
 
 /** PowerPoint shows the end of a line inside a text as a space. */
@@ -61,6 +76,7 @@ function mendChart(chart: Document): void {
       const [marker, labels] = [child(series, "c:marker"), child(series, "c:dLbls")];
       if (marker && labels) insert(series, marker, labels);
     }
+    placeFigures(childElements(lines, "c:ser"));
   }
   const axes = new Set(descendants(chart, "c:crossAx").map((axis) => attribute(axis, "val")));
   for (const axis of descendants(chart, "c:axId")) if (!axes.has(attribute(axis, "val"))) remove(axis);
