@@ -20,7 +20,7 @@ export function readEnd(message: AssistantMessage): AssistantMessage {
 export const isUnfit = (message: AssistantMessage): boolean => endOf(message) === UNFIT;
 
 /** The model's next answers aren't held to the schemas of tools, so that they can't fail in the same way. */
-export const withFreeAnswers = (model: Model<string>): Model<string> => ({
-  ...model,
-  compat: { ...model.compat, supportsStrictTools: false },
-});
+export function withFreeAnswers(model: Model<string>): Model<string> {
+  const compat = { ...(model.compat as object | undefined), supportsStrictTools: false };
+  return { ...model, compat } as Model<string>;
+}
