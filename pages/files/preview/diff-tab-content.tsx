@@ -23,7 +23,7 @@ import { Tooltip } from "../../ui/tooltip.tsx";
 import { useShortcut } from "../../window/shortcut-registry.ts";
 import type { PreviewedFile } from "./load-preview.ts";
 import { findProblem, LoadingNote, PreviewBody, type Shown } from "./preview-body.tsx";
-import { getPreviewKind } from "./preview-kind.ts";
+import { getPreviewKind, MAX_PREVIEW_TEXT_CHARS } from "./preview-kind.ts";
 import { PreviewToolbar } from "./preview-toolbar.tsx";
 import { SelectionOffer } from "./selection-offer.tsx";
 import { toEditorText } from "./text-shape.ts";
@@ -174,8 +174,17 @@ function Outline({ body, contentKey }: { body: RefObject<HTMLElement | null>; co
   );
 }
 
+/** What the core writes above a document of which only the beginning is shown. */
+const IS_PART = /"office-preview-notice">[^<]*(?:仅|最多)显示/;
+
+function whyNotSearched({ kind, entry, editing }: Shown): string | undefined {
+  if (editing?.editing) return "编辑时不能查找";
+  if (kind === "pdf") return "暂不支持 PDF 搜索";
+  return entry?.htmlSrc ? "暂不支持网页搜索" : undefined;
+}
+
 function Find({ body, shown, version }: { body: RefObject<HTMLElement | null>; shown: Shown; version: number }) {
-  const { kind, entry, text, editing } = shown;
+  const { entry, text, editing } = shown;
   const [isOpen, setOpen] = useState(false);
   const layout = useAtomValue(diffViewModeAtom);
   useShortcut("file-find", () => setOpen(true), true, { exclusive: true });
@@ -193,7 +202,10 @@ function Find({ body, shown, version }: { body: RefObject<HTMLElement | null>; s
         editing?.editing,
         editing?.sourceMode,
       ].join()}
-      unsupportedReason={kind === "pdf" ? "暂不支持 PDF 搜索" : undefined}
+      unsupportedReason={whyNotSearched(shown)}
+      isPart={
+        entry?.isCut || text.length > MAX_PREVIEW_TEXT_CHARS || IS_PART.test(entry?.officeHtml ?? entry?.docxHtml ?? "")
+      }
     />
   );
 }

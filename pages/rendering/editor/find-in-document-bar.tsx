@@ -22,6 +22,8 @@ interface FindInDocumentBarProps {
   contentKey: string;
   /** If set, this text is shown and nothing can be searched. */
   unsupportedReason?: string;
+  /** Whether the element holds only the beginning of the document. */
+  isPart?: boolean;
   onOpenChange(open: boolean): void;
 }
 
@@ -36,6 +38,7 @@ export function FindInDocumentBar({
   rootRef,
   contentKey,
   unsupportedReason,
+  isPart,
   onOpenChange,
 }: FindInDocumentBarProps) {
   const [text, setText] = useState("");
@@ -52,7 +55,7 @@ export function FindInDocumentBar({
   if (!open) return null;
 
   const isInvalid = wanted !== "" && !buildFindPattern(wanted, options);
-  const position = wanted && (count > 0 ? `${active + 1}/${count}` : "无结果");
+  const position = wanted && (count > 0 ? `${active + 1}/${count}` : isPart ? "显示的部分无结果" : "无结果");
   const onKeyDown = (event: KeyboardEvent) => {
     const isStep = event.key === "Enter" && event.target === field.current;
     if (event.nativeEvent.isComposing || !(isStep || event.key === "Escape")) return;
