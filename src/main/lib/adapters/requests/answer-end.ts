@@ -21,6 +21,6 @@ export const isUnfit = (message: AssistantMessage): boolean => endOf(message) ==
 
 /** The model's next answers aren't held to the schemas of tools, so that they can't fail in the same way. */
 export function withFreeAnswers(model: Model<string>): Model<string> {
-  const compat = { ...(model.compat as object | undefined), supportsStrictTools: false };
-  return { ...model, compat } as Model<string>;
+  const { compat } = model as Model<"anthropic-messages">;
+  return Object.assign({ ...model }, { compat: { ...compat, supportsStrictTools: false } });
 }
