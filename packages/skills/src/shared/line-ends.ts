@@ -2,10 +2,15 @@
 import type { Break, Nodes, Root, Text } from "mdast";
 import { textWidth } from "./text-width.ts";
 
+const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
+
 const SENTENCE_END = /[。！？：；.!?:]["'”’」』）)\]*_~]*$/;
 
 /** Such as "[3]", "2、", "（一）", "2.1 " and "•", or the blanks before an indented paragraph. */
 const POINT = /^(?:[（([【]?[\d一二三四五六七八九十]+(?:[、）)\]】]|\.(?!\d)|(?:\.\d+)+\s)|[①-⑳•·\u3000])/;
+
+/** No address such as "info@a.cn", which stands on a line of its own. */
+const SMALL_WORD = /^\p{Ll}(?![^\s]*[@./]\p{L})/u;
 
 const PICTURE_FIRST = /^!\[/;
 const PICTURE_LAST = /!\[[^\]]*\]\([^)]*\)(?:\{[^}]*\})?$/;
@@ -59,7 +64,10 @@ function findWraps(lines: readonly Line[]): Set<number> {
     if (!next) return false;
     if ([SENTENCE_END, PICTURE_LAST].some((end) => end.test(text))) return false;
     if ([POINT, PICTURE_FIRST].some((start) => start.test(next))) return false;
-    return (isWrapped && isFull(line, wrap)) || (width >= SHORTEST_WRAP && /^\p{Ll}/u.test(next));
+    return (
+      (isWrapped && isFull(line, wrap)) ||
+      (width >= SHORTEST_WRAP && SMALL_WORD.test(next) && !CHINESE.test(text.at(-1)!))
+    );
   };
   return new Set(lines.filter(goesOn).map(({ number }) => number));
 }
@@ -83,8 +91,6 @@ function partsOf(node: Nodes): (Text | Break)[] {
   if (node.type === "text" || node.type === "break") return [node];
   return "children" in node ? (node.children as Nodes[]).flatMap(partsOf) : [];
 }
-
-const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
 
 /** What stands for the end of a line inside a text: nothing between Chinese characters, and a space elsewhere. */
 export const between = (before = "", after = "") => (CHINESE.test(before) && CHINESE.test(after) ? "" : " ");
