@@ -1,5 +1,5 @@
 // The host in a real browser: what the core and its pages rely on.
-import { cpSync, mkdtempSync, readlinkSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdtempSync, readlinkSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -353,6 +353,9 @@ describe("a window", () => {
   });
 
   it("finds what its page has stored, at the next start with another port", async () => {
+    // As a person would, it writes when the browser's own store is open. Before that, a quit could come first.
+    const store = join(folder, "browser", "Default", "Local Storage", "leveldb", "CURRENT");
+    await expect.poll(() => existsSync(store)).toBe(true);
     await window.page.run("localStorage.text = '草稿'");
     await parts.browser.closePages();
     await parts.browser.end();
