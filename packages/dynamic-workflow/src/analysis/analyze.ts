@@ -5,9 +5,11 @@ import { createWorkflowProgram } from "../compiler/program.ts";
 import { collectActorModels } from "./checks/actor-models.ts";
 import { collectDuplicateActorNames, FANOUT_ACTOR_NAME_CODE } from "./checks/actor-names.ts";
 import { collectArtifactDeclarations, type DeclaredArtifact } from "./checks/artifacts.ts";
+import { CLOCK_OR_CHANCE_CODE, collectClockAndChance } from "./checks/clock-and-chance.ts";
 import { collectFacadeMisuse } from "./checks/facade-misuse.ts";
 import { collectHoleDiagnostics } from "./checks/hole-sites.ts";
 import { collectPhaseMarkerDiagnostics } from "./checks/phase-markers.ts";
+import { collectUnawaitedSteps, UNAWAITED_STEP_CODE } from "./checks/unawaited-steps.ts";
 import { collectWorldRunCommands } from "./checks/world-run.ts";
 import { type AnalysisCore, interpret } from "./core.ts";
 import { projectCausalityGraph } from "./graphs/causality.ts";
@@ -16,6 +18,9 @@ import { type ControlFlowGraph, projectControlFlow } from "./graphs/control-flow
 import { type HandoffGraph, projectHandoffGraph } from "./graphs/handoff.ts";
 import { projectSiteGraph, type SiteGraph } from "./graphs/site-graph.ts";
 import { collectSites } from "./sites.ts";
+
+/** These findings fail the compile, but the graphs can be drawn all the same. */
+const HARMLESS_TO_GRAPHS = new Set([FANOUT_ACTOR_NAME_CODE, UNAWAITED_STEP_CODE, CLOCK_OR_CHANCE_CODE]);
 
 interface Findings {
   diagnostics: CompileDiagnostic[];
@@ -50,10 +55,11 @@ export function analyzeWorkflowScript(scriptText: string): WorkflowAnalysis {
     ...collectPhaseMarkerDiagnostics(workflow, table),
     ...collectHoleDiagnostics(workflow, table),
     ...collectDuplicateActorNames(table),
+    ...collectUnawaitedSteps(workflow, table),
+    ...collectClockAndChance(workflow),
   ];
   const findings = { diagnostics, declaredArtifacts: artifacts.declaredArtifacts, modelReferences: models.references };
-  // A fixed name in a fan-out fails the compile, but doesn't spoil the graphs.
-  if (diagnostics.some(({ code }) => code !== FANOUT_ACTOR_NAME_CODE)) return { ok: false, ...findings };
+  if (diagnostics.some(({ code }) => !HARMLESS_TO_GRAPHS.has(code))) return { ok: false, ...findings };
 
   const core = interpret(workflow, table);
   const graph = projectSiteGraph(core);

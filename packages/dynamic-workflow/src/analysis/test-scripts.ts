@@ -8,9 +8,10 @@ export function withRoles(script: string): string {
 }
 
 export function graphsOf(script: string): WorkflowGraphs {
-  const analysis = analyzeWorkflowScript(withRoles(script));
-  if (!analysis.ok) throw new Error(analysis.diagnostics.map(({ message }) => message).join("\n"));
-  return analysis;
+  // Most of these scripts drop their steps, since the graphs don't need what the steps return.
+  const { diagnostics, ...analysis } = analyzeWorkflowScript(withRoles(script));
+  if (!analysis.core) throw new Error(diagnostics.map(({ message }) => message).join("\n"));
+  return analysis as WorkflowGraphs;
 }
 
 /** Like "1>2:data 2>1:carry", with the asks by their numbers. */

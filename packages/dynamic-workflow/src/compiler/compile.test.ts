@@ -39,7 +39,7 @@ test("two readers in parallel and a summary", () => {
 test.each([
   [
     "one role for each file",
-    'const all = await Promise.all((args.files as string[]).map((f) => agent(`审-${f}`).ask<R>(f))); a.ask<R>(all.map((r) => r.text).join(""));',
+    'const all = await Promise.all((args.files as string[]).map((f) => agent(`审-${f}`).ask<R>(f))); return a.ask<R>(all.map((r) => r.text).join(""));',
     "1@5 2@1",
     "1>2",
   ],
@@ -51,7 +51,7 @@ test.each([
        if (review.ok) break;
        draft = await a.ask<R>(review.text);
      }
-     c.ask<R>(draft.text);`,
+     await c.ask<R>(draft.text);`,
     "1@1 2@2 3@1 4@3",
     "1>2 2>3 3>2 3>4",
   ],
@@ -61,7 +61,7 @@ test.each([
      const making = future(async () => { for (const t of ["1", "2"]) ch.send(await a.ask<R>(t)); ch.close(); });
      const checking = future(async () => { for await (const r of ch) await b.ask<R>(r.text); });
      await Promise.all([making, checking]);
-     c.ask<R>("");`,
+     await c.ask<R>("");`,
     "1@1 2@2 3@3",
     "1>1 1>2 2>2 2>3",
   ],
@@ -89,7 +89,7 @@ test.each([
        constructor(private readonly who: Agent) {}
        start() { this.last = this.who.ask<R>(""); }
      }
-     const role = new Role(b); role.start(); c.ask<R>(""); role.last?.then((r) => a.ask<R>(r.text));`,
+     const role = new Role(b); role.start(); const other = c.ask<R>(""); await role.last?.then((r) => a.ask<R>(r.text)); await other;`,
     "1@2 2@3 3@1",
     "1>3",
   ],
@@ -111,7 +111,7 @@ test.each([
 test("a step is only assigned to a phase if it runs in no other", () => {
   const { sitePhases, phases } = compile(`
     const help = () => a.ask<R>(""), early = () => b.ask<R>("");
-    early(); phase(" 一 "); early(); help(); agent().ask<R>(""); phase("二"); help(); phase("三");`);
+    await early(); phase(" 一 "); await early(); await help(); await agent().ask<R>(""); phase("二"); await help(); phase("三");`);
   expect(Object.fromEntries(sitePhases)).toEqual({ "actor#5": "一", "ask#3": "一" });
   expect(phases).toEqual(["一", "二", "三"]);
 });
@@ -120,12 +120,12 @@ const DIRECT_ACCESS = "文件与命令操作请通过专员工具执行；当前
 const UNTYPED = "每个步骤须使用 ask<T> 声明结构化交付类型，确保后续步骤拿到可核验的结果。";
 
 test.each<[string, string | RegExp]>([
-  ['await files.read("a"); a.ask("");', DIRECT_ACCESS],
+  ['await files.read("a"); await a.ask("");', DIRECT_ACCESS],
   ['await world.run("ls");', DIRECT_ACCESS],
   ['await hole<R>("h");', DIRECT_ACCESS],
   ['artifact.table("t", { columns: [] }); report(1, "t");', DIRECT_ACCESS],
-  ['a.ask("");', UNTYPED],
-  ['a.ask<R>(""); a.ask<string>("");', UNTYPED],
+  ['await a.ask("");', UNTYPED],
+  ['await a.ask<R>(""); await a.ask<string>("");', UNTYPED],
   ['\r\nworld.run(String(1));\r\n\r\nphase("");', /^第2行：world\.run's first [^\n]+\n第4行：phase\(""\) has [^\n]+$/],
   ['for (const x of [1]) agent("w");', /^第1行：this agent/],
   ['\n}\n{ log("never");', "第2行：Declaration or statement expected."],
@@ -139,7 +139,7 @@ test.each<[string, string | RegExp]>([
   ],
   ["\nif (a) {", /^第2行：'}' expected/],
   [
-    'report(new Map()); git.status(); a.ask<Date>("");',
+    'report(new Map()); git.status(); await a.ask<Date>("");',
     "unsupported ask result type: 'Date' is not JSON-serializable\nunsupported report item type: 'Map' is not JSON-serializable",
   ],
 ])("%s is refused", (script, message) => {

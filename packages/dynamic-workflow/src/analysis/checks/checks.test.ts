@@ -95,6 +95,27 @@ test.each<[string, ...string[]]>([
     "9012 inline async arrow",
   ],
   [
+    '»r.ask("a"); const lost = »r.ask("b"); »Promise.all([r.ask("c")]); »xs.map((x) => r.ask(x));',
+    ...Array(4).fill("9013 nothing waits for this step"),
+  ],
+  [
+    'const main = async () => log(await r.ask("a"));\n»main(); »xs.forEach(async (x) => { await r.ask(x); });',
+    "9013 nothing waits",
+    "9013 `forEach` doesn't wait",
+  ],
+  [
+    'const first = r.ask("a"), jobs: unknown[] = []; xs.forEach(async (x) => { jobs.push(r.ask(x)); }); await Promise.all(jobs); const rest = xs.map((x) => r.ask(x)); return { first: await first, rest: await Promise.all(rest) };',
+  ],
+  [
+    'const ch = channel<string>(); future(async () => { ch.send(await r.ask("a")); ch.close(); }); for await (const x of ch) log(x);',
+  ],
+  [
+    "log(new Date(0).toISOString() + »new Date() + »Date.now() + Math.max(»Math.random()));",
+    "9014 `new Date()` is disabled",
+    "9014 `Date.now()`",
+    "9014 `Math.random()`",
+  ],
+  [
     'await hole<unknown>("a", async () => { const own: Late = { n: 1 }; return [»late, late, own.n, hoisted, old]; });\nconst late = 1; interface Late { n: number } function hoisted() {} var old = 1;',
     '9012 reads "late", which is declared after',
   ],
