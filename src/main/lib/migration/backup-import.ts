@@ -39,7 +39,7 @@ import {
   sessionSourceSlug,
   type UnpackedArchive,
 } from "./unpacked-archive.ts";
-import { importWorkspace } from "./workspace-import.ts";
+import { importWorkspace, listNames } from "./workspace-import.ts";
 
 /**
  * What is done with a workspace of the archive: it is imported into an existing workspace, or into a new one with this
@@ -95,14 +95,15 @@ export async function runImport(
   const added = {
     memories: memories && isTrusted ? await importMemories(memories, needs) : 0,
     agents: agents.length > 0 ? importAgents(agents, isTrusted) : 0,
-    sessions: await importSessions(archive, targets, needs),
   };
+  const { sessions, newer } = await importSessions(archive, targets, needs);
+  if (newer.length > 0) result.notes.push(`这些工作在备份里有更新的版本，本机的没有改动：${listNames(newer)}`);
   if (isForeign && result.skills + servers + added.agents > 0) {
     result.notes.push("备份里的技能、智能体和 MCP 已停用，检查后再启用");
   }
   const skipped = archive.skippedEntries.length;
   if (skipped > 0) result.notes.push(`${skipped} 个文件名在当前系统不可用，已跳过`);
-  return { success: true, ...result, ...added, notes: [...new Set(result.notes)] };
+  return { success: true, ...result, ...added, sessions, notes: [...new Set(result.notes)] };
 }
 
 function noteLeftOut(instructions: number, memories: number): string[] {
@@ -178,15 +179,20 @@ function uniqueWorkspaceName(name: string, workspaces: readonly AgentWorkspace[]
 
 // --- Sessions --------------------------------------------------------------------------------------------------------
 
-/** Imports the sessions' files before their records, so that the index never names a session without files. */
+/**
+ * Imports the sessions' files before their records, so that the index never names a session without files. Returns how
+ * many were new, and the titles of those that stay as they are here although the archive has newer ones.
+ */
 async function importSessions(
   archive: UnpackedArchive,
   targets: ReadonlyMap<string, AgentWorkspace>,
   { sessions: store }: MigrationNeeds,
-): Promise<number> {
+): Promise<{ sessions: number; newer: string[] }> {
   const { sessions, isFirstVersion } = await importedSessions(archive);
-  if (sessions.length === 0) return 0;
-  const known = new Map(store.readAgentSessionIndex().sessions.map((session) => [session.id, session.workspaceId]));
+  if (sessions.length === 0) return { sessions: 0, newer: [] };
+  const here = new Map(store.readAgentSessionIndex().sessions.map((session) => [session.id, session]));
+  const known = new Map([...here].map(([id, session]) => [id, session.workspaceId]));
+  const newer: string[] = [];
   const channels = listModelChannels();
   const accepted: AgentSessionMeta[] = [];
   for (const session of sessions) {
@@ -194,8 +200,15 @@ async function importSessions(
     const slug = sessionSourceSlug(archive, session) ?? "";
     const target = targets.get(slug);
     const transcript = join(archive.tempDir, ENTRIES.transcript(id));
-    if (!target || !(await statusOf(transcript))?.isFile()) continue;
+    const packed = await statusOf(transcript);
+    if (!target || !packed?.isFile()) continue;
     const isNew = !known.has(id);
+    const local = here.get(id);
+    // Pinning or renaming it also counts as an update, but says nothing new.
+    if (local && session.updatedAt > local.updatedAt) {
+      const transcriptHere = await statusOf(getAgentSessionMessagesPath(id));
+      if (packed.size !== transcriptHere?.size) newer.push(`「${local.title}」`);
+    }
     if (isNew) {
       known.set(id, target.id);
       await renameWorkspaceFolder(transcript, slug, workspacePath(target.slug), archive.manifest.sourceHomeDir);
@@ -211,7 +224,7 @@ async function importSessions(
       workspaceId: target.id,
     });
   }
-  return store.appendAgentSessions(accepted, { isFirstVersion });
+  return { sessions: store.appendAgentSessions(accepted, { isFirstVersion }), newer };
 }
 
 /** Runs in progress can't be resumed here, since their records are on the other machine. */

@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
@@ -268,6 +269,28 @@ describe("import", () => {
     expect(await importFile(file)).toMatchObject({ skills: 0, sessions: 0, files: 0, agents: 0, memories: 0, notes });
     for (const _ of [1, 2]) await importFile(file, { workspaceMappings: [{ sourceSlug: "site", action: "create" }] });
     expect(listAgentWorkspaces().map(({ name }) => name)).toEqual(["Site（导入 2）", "Site（导入）", "Site"]);
+  });
+
+  test("names the works and files of which a backup has newer versions, and leaves them as they are", async () => {
+    const files = () => workspacePath("site", "workspace-files");
+    await importFile(await backupOnSecondMachine());
+    for (const name of ["PROJECT.md", "资料/a.txt"]) utimesSync(join(files(), name), 1, 1);
+    moveTo("first");
+    writeFiles(files(), { "资料/a.txt": "edited" });
+    writeFiles(getConfigDir(), { "agent-sessions/s1.jsonl": "said\nand more\n" });
+    needs.sessions.updateAgentSessionMeta("s1", { title: "Renamed" });
+    const { filePath } = await exportAs("personal");
+    moveTo("second");
+    const before = readFiles(files());
+    expect(await importFile(filePath)).toMatchObject({
+      files: 0,
+      notes: [
+        "「Site」保留了本机 2 个同名 MCP 配置",
+        "「Site」的这些文件在备份里有更新的版本，本机的没有改动：资料/a.txt",
+        "这些工作在备份里有更新的版本，本机的没有改动：「s1」",
+      ],
+    });
+    expect(readFiles(files())).toEqual(before);
   });
 
   test("a workspace goes on having the library's skills through the library", async () => {
