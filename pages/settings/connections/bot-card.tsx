@@ -1,6 +1,7 @@
 // The card of a Feishu or DingTalk bot, with its status. When expanded, it shows the credentials and who may use the
 // bot.
 import type { BotConnectionTest, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
+import { splitSenderIds } from "@velmora/shared/utils/bot-rules.ts";
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -106,7 +107,7 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
   }
   async function save() {
     const { hasSecret: _, ...stored } = bot;
-    const allowedSenderIds = senders.split(/\s+/).filter(Boolean);
+    const allowedSenderIds = splitSenderIds(senders);
     try {
       await platform.save({ ...stored, name: name.trim(), enabled: true, credentialId, secret, allowedSenderIds });
       // The result of the last test may belong to other credentials. From now on, the status shows whether the bot is

@@ -14,6 +14,9 @@ export function normalizeOpenId(openId: unknown): string | undefined {
   return id && id !== "unknown" ? id : undefined;
 }
 
+/** The ids in a text of the person's. None contains one of these signs. */
+export const splitSenderIds = (text: string): string[] => text.split(/[\s,，、]+/).filter(Boolean);
+
 const END_OF_PRELUDE = "\n-->\n\n<bridge_context>\nchat_id: ";
 const FILES_BLOCK = /^<attached_files>\n[\s\S]*?\n<\/attached_files>$/m;
 const USER_BLOCK = /(\n<user_message>\n)([\s\S]*)\n<\/user_message>/;

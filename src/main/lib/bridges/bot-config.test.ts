@@ -9,6 +9,7 @@ import { onBotsChanged } from "./bot-store.ts";
 import { createStableDingTalkBotId } from "./dingtalk-bot-identity.ts";
 import { dingTalkBots, saveDingTalkBotConfig } from "./dingtalk-config.ts";
 import { feishuBots, getDecryptedBotAppSecret, saveFeishuBotConfig } from "./feishu-config.ts";
+import { isAllowedSender } from "./sender-gate.ts";
 import {
   clearWeChatCredentials,
   getWeChatConfig,
@@ -44,6 +45,7 @@ test("tells when a chat chooses its bot's workspace, so that an open form doesn'
 
 test("a save keeps the secret and the admitted senders that it doesn't name; its defaults only for Feishu", () => {
   const fields = { defaultModelId: "m", allowedSenderIds: [" one ", "", "one"] };
+  const typed = "b,c，d、e f\ng";
   const feishu = saveFeishuBotConfig({ ...FEISHU, ...fields, appSecret: " s ", operatorOpenId: "two" });
   const { id, clientSecret } = saveDingTalkBotConfig({ ...DINGTALK, ...fields, clientSecret: "s" });
   expect(feishu).toMatchObject({ appId: "cli_a", allowedSenderIds: ["one", "two"] });
@@ -56,6 +58,14 @@ test("a save keeps the secret and the admitted senders that it doesn't name; its
     allowedSenderIds: ["one"],
   });
   expect(saveFeishuBotConfig({ ...FEISHU, id: feishu.id, allowedSenderIds: [] }).allowedSenderIds).toEqual([]);
+  expect(saveFeishuBotConfig({ ...FEISHU, id: feishu.id, allowedSenderIds: [typed] }).allowedSenderIds).toEqual([
+    ..."bcdefg",
+  ]);
+  expect(["c", "c，d", "x"].map((id) => isAllowedSender({ ...feishu, allowedSenderIds: [typed] }, id))).toEqual([
+    true,
+    false,
+    false,
+  ]);
 
   secrets.place = "none";
   expect(() => saveFeishuBotConfig({ ...FEISHU, appSecret: "new" })).toThrow("系统安全存储不可用");

@@ -1,5 +1,6 @@
 // The file that holds the bots of one platform. Nothing is cached, so pages and bridges always see the same.
 import type { BotConfig, MultiBotConfig } from "@velmora/shared/types/chat-bridges.ts";
+import { splitSenderIds } from "@velmora/shared/utils/bot-rules.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { Emitter } from "../../../host/emitter.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
@@ -113,8 +114,8 @@ export function mergeAllowedSenders(
 ): string[] | undefined {
   const ids: unknown[] | undefined = Array.isArray(given) ? given : stored?.allowedSenderIds;
   if (!ids && !added) return undefined;
-  const texts = [...(ids ?? []), added].filter((id) => typeof id === "string").map((id) => id.trim());
-  return [...new Set(texts.filter(Boolean))];
+  const texts = [...(ids ?? []), added].filter((id) => typeof id === "string");
+  return [...new Set(texts.flatMap(splitSenderIds))];
 }
 
 function requireBot<Bot extends BotConfig>(bots: Bot[], id: string): Bot {

@@ -1,12 +1,15 @@
 // Decides who may use a bot. Allowed senders have the owner's rights on this computer. Strangers are only told their
 // own id, which the owner can add to the list.
 import type { BotConfig } from "@velmora/shared/types/chat-bridges.ts";
+import { splitSenderIds } from "@velmora/shared/utils/bot-rules.ts";
 
 const REFUSAL = "你还不能使用这个 Bot。请电脑的主人在连接设置中加入你的 ID：";
 const REFUSAL_PAUSE_MS = 60_000;
 
 export function isAllowedSender({ allowedSenderIds }: BotConfig, senderId: string | undefined): boolean {
-  return Boolean(senderId && Array.isArray(allowedSenderIds) && allowedSenderIds.includes(senderId));
+  if (!senderId || !Array.isArray(allowedSenderIds)) return false;
+  // Earlier versions have stored ids with commas between them as one.
+  return allowedSenderIds.some((ids) => splitSenderIds(ids).includes(senderId));
 }
 
 export class StrangerReplies {
