@@ -277,8 +277,11 @@ describe("import", () => {
     for (const name of ["PROJECT.md", "资料/a.txt"]) utimesSync(join(files(), name), 1, 1);
     moveTo("first");
     writeFiles(files(), { "资料/a.txt": "edited" });
-    writeFiles(getConfigDir(), { "agent-sessions/s1.jsonl": "said\nand more\n" });
-    needs.sessions.updateAgentSessionMeta("s1", { title: "Renamed" });
+    const sessions = sessionsHere().map((each) => ({ ...each, updatedAt: 2 }));
+    writeFiles(getConfigDir(), {
+      "agent-sessions.json": { ...needs.sessions.readAgentSessionIndex(), sessions },
+      "agent-sessions/s1.jsonl": "said\nand more\n",
+    });
     const { filePath } = await exportAs("personal");
     moveTo("second");
     const before = readFiles(files());
