@@ -24,6 +24,15 @@ export function* cutIntoPieces(text: string, limit: number): Generator<string> {
   }
 }
 
+/** Messages are as old as this if the computer has slept meanwhile. */
+const LATE_MS = 60 * 60_000;
+
+/** When a message was written, if that was long ago. `time` is in epoch milliseconds, as platforms give it. */
+export function timeIfLate(time: unknown): number | undefined {
+  const writtenAt = Number(time);
+  return writtenAt > 0 && Date.now() - writtenAt > LATE_MS ? writtenAt : undefined;
+}
+
 /** Reads a text field of a platform's message. Returns "" if it is anything else. */
 export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";

@@ -1,6 +1,7 @@
 // Recognises messages that are delivered twice, because the platform has missed the acknowledgement.
 
-const DEDUP_MAX = 200;
+/** Feishu delivers a message again up to six hours later. A busy group has many others until then. */
+const DEDUP_MAX = 5000;
 
 export class RecentIds {
   readonly #ids = new Set<string>();

@@ -1,5 +1,6 @@
 // Starts runs for the messages of a bot's chats. Messages that come shortly after each other are one run. Those that
 // come during a run are for the next one.
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import {
   buildAttachedFilesBlock,
   LOOK_AT_FILES,
@@ -31,6 +32,8 @@ export interface QueuedFeishuMessage {
   attachments: ReceivedAttachment[];
   /** The id of the message that this one quotes. */
   parentMessageId?: string;
+  /** When it was written, if that was long ago: "tomorrow" is counted from then. */
+  writtenAt?: number;
 }
 
 /**
@@ -216,6 +219,7 @@ export class ChatRuns {
         channelId: channelId || defaults.channelId || "",
         modelId: modelId || defaults.modelId,
         workspaceId: workspaceId || undefined,
+        writtenAt: queued.writtenAt,
       };
       const outcome = await runForChat(context.needs, input, {
         said: userText,
@@ -245,11 +249,10 @@ export class ChatRuns {
   async #fetchQuotedMessage(messageId: string | undefined): Promise<FeishuQuotedMessage | undefined> {
     if (!messageId) return undefined;
     try {
-      const stored = await this.#context.api.getMessage(messageId);
-      return stored && toQuotedMessage(messageId, stored);
+      return toQuotedMessage(messageId, (await this.#context.api.getMessage(messageId)) ?? {});
     } catch (error) {
       log.warn(`拉取被引消息失败 (${messageId}):`, error);
-      return undefined;
+      return toQuotedMessage(messageId, {});
     }
   }
 
@@ -267,13 +270,16 @@ export class ChatRuns {
 
 /**
  * Joins the texts and attachments. All else is taken from the last message. If several people have written, each text
- * begins with its sender's name.
+ * begins with its sender's name. If only some have come late, or from different times, these begin with their time.
  */
 function mergeBatch(batch: readonly QueuedFeishuMessage[]): QueuedFeishuMessage {
   const isFromSeveral = new Set(batch.map(({ message }) => message.senderOpenId)).size > 1;
-  const texts = batch.flatMap(({ message: { senderName, senderOpenId }, text }) => {
+  const times = batch.map(({ writtenAt }) => writtenAt && minuteText(writtenAt));
+  const isFromOneTime = new Set(times).size === 1;
+  const texts = batch.flatMap(({ message: { senderName, senderOpenId }, text }, index) => {
     if (!text.trim()) return [];
-    return isFromSeveral ? `${senderName ?? senderOpenId}：${text.trim()}` : text.trim();
+    const time = isFromOneTime || !times[index] ? "" : `（写于 ${times[index]}）`;
+    return time + (isFromSeveral ? `${senderName ?? senderOpenId}：${text.trim()}` : text.trim());
   });
   if (batch.length > 1) log.info(`合并 ${batch.length} 条消息，共 ${texts.join("").length} 字`);
   return {
@@ -281,5 +287,6 @@ function mergeBatch(batch: readonly QueuedFeishuMessage[]): QueuedFeishuMessage 
     text: texts.join("\n\n"),
     attachments: sortAttachments(batch.flatMap(({ attachments }) => attachments)),
     parentMessageId: batch.findLast(({ parentMessageId }) => parentMessageId)?.parentMessageId,
+    writtenAt: times.every(Boolean) ? batch.at(-1)!.writtenAt : undefined,
   };
 }

@@ -29,6 +29,7 @@ export interface FeishuApi {
   getBotOpenId(): Promise<string | undefined>;
   /** Returns the new message's id. */
   sendMessage(target: MessageTarget, type: "text" | "interactive", content: object): Promise<string | undefined>;
+  /** A card comes with its content, if Feishu gives it. */
   getMessage(messageId: string): Promise<StoredMessage | undefined>;
   /** Newest first. `endTime` is in seconds. */
   listMessages(chatId: string, pageSize: number, endTime?: number): Promise<StoredMessage[]>;

@@ -101,14 +101,14 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
   async sendCardToChat(botId: string, chatId: string, card: FeishuCard): Promise<void> {
     const isComing = () =>
       !this.#needs.lastWords.isClosing &&
-      this.bridges.get(botId)?.getStatus().status !== "connected" &&
+      !this.bridges.get(botId)?.canSend &&
       feishuBots.read().bots.some((bot) => bot.id === botId && isFeishuBotRunnable(bot));
     for (let waited = 0; waited < CONNECTION_WAIT_MS && isComing(); waited += CONNECTION_CHECK_MS) {
       await setTimeout(CONNECTION_CHECK_MS);
     }
     const bridge = this.bridges.get(botId) ?? this.#findBridgeByChatId(chatId);
     if (!bridge) throw new Error(`飞书 Bot 未连接或未找到聊天绑定: bot=${botId}, chat=${chatId}`);
-    if (bridge.getStatus().status !== "connected") throw new Error(`飞书 Bot 未连接: bot=${botId}`);
+    if (!bridge.canSend) throw new Error(`飞书 Bot 未连接: bot=${botId}`);
     await bridge.sendCardToChat(chatId, card);
   }
 

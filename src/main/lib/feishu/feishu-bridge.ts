@@ -45,9 +45,15 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     );
   }
 
+  /** True also while a lost connection is being restored: what is sent then waits for the network. */
+  get canSend(): boolean {
+    const { status, connectedAt } = this.#status;
+    return status === "connected" || (status === "connecting" && connectedAt !== undefined);
+  }
+
   /** Undefined while the bot isn't connected. */
   get mirror(): SessionMirror | undefined {
-    return this.#status.status === "connected" ? this.#parts?.mirror : undefined;
+    return this.canSend ? this.#parts?.mirror : undefined;
   }
 
   getStatus(): FeishuBridgeStatus {
@@ -75,6 +81,9 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
           if (signal.aborted) return;
           intake.handleFeishuMessage((event ?? {}) as MessageEvent).catch((error) => log.error("处理消息异常:", error));
         },
+        onContact: (isReached) => {
+          if (!signal.aborted) this.#followContact(isReached);
+        },
         onLost: fail,
       });
       if (signal.aborted) return;
@@ -87,6 +96,11 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     this.#setStatus({ status: "connected", connectedAt: Date.now() });
     log.info("已连接");
     this.#parts?.runs.tellLeftBehind().catch((error) => log.error("补发运行结果失败:", error));
+  }
+
+  #followContact(isReached: boolean): void {
+    log.info(isReached ? "连接已恢复" : "连接已断开，正在重连");
+    this.#setStatus(isReached ? { status: "connected", connectedAt: Date.now() } : { status: "connecting" });
   }
 
   /** The bot's runs go on, but the chats get no more messages. */

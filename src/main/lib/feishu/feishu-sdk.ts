@@ -20,9 +20,16 @@ import {
   withinTime,
 } from "../bridges/platform-requests.ts";
 import type { FeishuApi } from "./feishu-api.ts";
+import { isCardWithoutContent } from "./message-content.ts";
 
 /** With another form of id, the SDK doesn't connect and reports no error. */
 const APP_ID = /^cli_[0-9a-f]{16}$/i;
+
+/**
+ * In seconds. A connection can die without being closed, so it is renewed if nothing comes for so long after a ping. Must
+ * be shorter than the pause between two pings, which Feishu chooses: each ping starts the time anew.
+ */
+const PING_TIMEOUT_S = 10;
 
 const log = createBridgeLog("飞书 SDK");
 const ignore = () => {};
@@ -103,7 +110,13 @@ export function createFeishuApi(credentials: FeishuCredentials): FeishuApi {
           );
       return sent?.message_id;
     },
-    getMessage: async (messageId) => (await dataOf(message.get({ path: { message_id: messageId } })))?.items?.[0],
+    async getMessage(messageId) {
+      const path = { message_id: messageId };
+      const ask = async (form: string) =>
+        (await dataOf(message.get({ path, params: { card_msg_content_type: form } })))?.items?.[0];
+      const stored = await ask("user_card_content").catch((error) => log.warn("读取消息失败，换一种格式再试:", error));
+      return stored && !isCardWithoutContent(stored) ? stored : ask("raw_card_content");
+    },
     async listMessages(chatId, pageSize, endTime) {
       const params = {
         container_id_type: "chat",
@@ -160,6 +173,8 @@ export function createFeishuApi(credentials: FeishuCredentials): FeishuApi {
 export interface ConnectionListener {
   /** Called with the event's header fields, `sender` and `message` in one object. */
   onMessage(event: unknown): void;
+  /** Called when the connection is lost, and when the SDK has restored it. */
+  onContact(isReached: boolean): void;
   /** Called if the SDK has given up. It first tries to reconnect by itself. */
   onLost(error: Error): void;
 }
@@ -178,7 +193,10 @@ export async function openFeishuConnection(
     ...LOGGING,
     domain: getBotOrigin("feishu"),
     handshakeTimeoutMs: REQUEST_TIMEOUT_MS,
+    wsConfig: { pingTimeout: PING_TIMEOUT_S },
     onReady: () => ready.resolve(),
+    onReconnecting: () => listener.onContact(false),
+    onReconnected: () => listener.onContact(true),
     onError: (error) => onError(error),
   });
   const close = (reason: unknown) => {

@@ -2,6 +2,7 @@
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
+import { UNSEEN_QUOTE } from "../bridges/chat-quotes.ts";
 import { textOf, toOneLine } from "../bridges/chat-text.ts";
 import type { Mention, StoredMessage } from "./feishu-api.ts";
 
@@ -56,16 +57,25 @@ function textOfNode({ tag, text, content, href, user_id: placeholder }: Fields):
 
 const postText = (post: Fields) => postTexts(post).filter(Boolean).join("\n");
 
+/** What comes in place of a card's content: advice to upgrade, or only the id of a card that was streamed. */
+const NO_CARD_CONTENT = /(^|")请升级至最新版本客户端|"card_id"/;
+
+export function isCardWithoutContent({ msg_type: type, body }: StoredMessage): boolean {
+  return type === "interactive" && (!body?.content || NO_CARD_CONTENT.test(body.content));
+}
+
 export function toQuotedMessage(messageId: string, stored: StoredMessage): FeishuQuotedMessage {
   const { msg_type: contentType = "unknown", sender, body, create_time: time, mentions } = stored;
-  const raw = body?.content ?? "";
+  const raw = isCardWithoutContent(stored) ? "" : (body?.content ?? "");
+  const isCard = contentType === "interactive" && raw !== "";
   return {
     messageId,
     senderOpenId: sender?.id,
     createdAt: Number(time) || undefined,
     contentType,
-    content: nameMentions(quotedContent(contentType, raw), mentions),
-    ...(contentType === "interactive" && { cardJson: raw }),
+    content: raw ? nameMentions(quotedContent(contentType, raw), mentions) : UNSEEN_QUOTE,
+    // One form of a card has the card's own JSON inside.
+    ...(isCard && { cardJson: textOf(parseJsonRecord(raw)?.json_card) || raw }),
   };
 }
 

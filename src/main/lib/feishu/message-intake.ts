@@ -8,7 +8,7 @@ import {
   type ReceivedAttachment,
   receivedImage,
 } from "../bridges/chat-attachments.ts";
-import { textOf } from "../bridges/chat-text.ts";
+import { textOf, timeIfLate } from "../bridges/chat-text.ts";
 import { isCommand } from "../bridges/command-lookups.ts";
 import { DownloadTooLargeError } from "../bridges/platform-requests.ts";
 import { RecentIds } from "../bridges/recent-ids.ts";
@@ -33,6 +33,8 @@ export interface MessageEvent {
 interface IncomingMessage {
   message_id: string;
   parent_id?: string;
+  /** In milliseconds. */
+  create_time?: string;
   chat_id: string;
   chat_type: string;
   message_type: string;
@@ -127,7 +129,9 @@ export class MessageIntake {
       if (stopped.aborted) return;
       const message = { chatId, chatType, messageId, senderOpenId, senderName, groupName: group?.name };
       if (isCommand(text)) return this.#runCommand(message, text);
-      const waiting = this.#runs.enqueue({ message, text, attachments, parentMessageId: incoming.parent_id });
+      const { parent_id: parentMessageId, create_time: time } = incoming;
+      const queued = { message, text, attachments, parentMessageId, writtenAt: timeIfLate(time) };
+      const waiting = this.#runs.enqueue(queued);
       log.info(`消息已入队: chat=${chatId}, 队列长度=${waiting}`);
     });
   }

@@ -1,5 +1,6 @@
 // Builds the message for the agent from a message in Feishu. Text from the chat can't open or close any of its blocks.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { defuseQuote } from "../bridges/chat-quotes.ts";
 import { defuseTags, toOneLine } from "../bridges/chat-text.ts";
 import type { FeishuQuotedMessage } from "./message-content.ts";
 
@@ -54,7 +55,7 @@ export function buildAgentUserMessage(parts: AgentMessageParts): string {
     BRIDGE_USER_MESSAGE_PRELUDE,
     block("bridge_context", contextLines.join("\n")),
     quoted && quotedBlock(quoted),
-    quoted?.cardJson && block("interactive_card", quoted.cardJson),
+    quoted?.cardJson && block("interactive_card", defuseQuote(quoted.cardJson)),
     attachedFilesBlock.trim(),
     groupExtraBlock.trim() && block("group_extra", groupExtraBlock.trim()),
     block("user_message", userText),
@@ -75,7 +76,7 @@ function quotedBlock({
   const facts = { id: messageId, sender_id: senderOpenId, created_at: time, type: contentType };
   const attributes = knownEntries(facts).map(([name, value]) => `${name}="${escapeMarkup(toOneLine(value))}"`);
   // For a card, `content` is a sentence of the program that names the card's block, so its tags stay.
-  const text = cardJson === undefined ? defuseTags(content) : content;
+  const text = cardJson === undefined ? defuseQuote(content) : content;
   return `<quoted_message ${attributes.join(" ")}>\n${text}\n</quoted_message>`;
 }
 
