@@ -1,8 +1,9 @@
 // Connects the person's own WeChat account with a code that the phone scans.
 import { BOT_ORIGINS } from "@velmora/shared/config/bot-addresses.ts";
+import type { WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { useAtom } from "jotai";
 import { QrCode, RefreshCw } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
@@ -10,6 +11,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import { TextField } from "../../ui/text-field.tsx";
 import { weChatStatusAtom } from "./bot-statuses.ts";
 import { ExternalLinkButton, type GuideStep, GuideSteps, StatusLabel } from "./connection-parts.tsx";
 
@@ -29,7 +31,7 @@ const stop = () =>
     .then(() => toast.info("微信消息连接已停止，下次打开Velmora时会再接通"), failed("暂停接收"));
 
 export function WeChatConnectionPage() {
-  const [{ status, qrCodeData, errorMessage }, setStatus] = useAtom(weChatStatusAtom);
+  const [{ status, qrCodeData, digits, errorMessage }, setStatus] = useAtom(weChatStatusAtom);
   /** Undefined until it is loaded. */
   const [hasCredentials, setHasCredentials] = useState<boolean>();
   useEffect(() => {
@@ -62,7 +64,7 @@ export function WeChatConnectionPage() {
       <SettingsSection title="连接手机微信" description="扫码登录微信，在微信中控制Velmora">
         <SettingsCard>
           <SettingsRow label="手机消息连接情况">
-            <StatusLabel status={status} />
+            <StatusLabel status={status} label={digits && "等你输入手机上的数字…"} />
             {!isScanning && isSignedIn && (
               <>
                 <Button
@@ -94,9 +96,13 @@ export function WeChatConnectionPage() {
         <SettingsSection title="拿手机扫码连接" description="用手机微信扫一扫下面的码">
           <SettingsCard divided={false} className="flex flex-col items-center gap-2 p-4">
             <img src={qrCodeData} alt="连接微信用的二维码" className="size-52 rounded-md bg-white" />
-            <p className={classNames("text-xs", status === "scanned" ? "font-medium text-accent" : "text-ink-soft")}>
-              {status === "scanned" ? "扫描完成，请到手机上确认连接" : "拿起手机打开微信，扫这里的码来连接"}
-            </p>
+            {digits ? (
+              <DigitsForm state={digits} />
+            ) : (
+              <p className={classNames("text-xs", status === "scanned" ? "font-medium text-accent" : "text-ink-soft")}>
+                {status === "scanned" ? "扫描完成，请到手机上确认连接" : "拿起手机打开微信，扫这里的码来连接"}
+              </p>
+            )}
             <Button variant="ghost" size="sm" onClick={logIn}>
               <RefreshCw />
               换一个二维码
@@ -113,5 +119,44 @@ export function WeChatConnectionPage() {
         </Note>
       </SettingsSection>
     </>
+  );
+}
+
+const DIGITS_TEXTS = {
+  wanted: "扫描完成，请输入手机上显示的数字",
+  wrong: "数字不对，请照手机上显示的再输一次",
+  checking: "正在核对数字…",
+};
+
+/** WeChat may show digits on the phone, which have to be typed in here. */
+function DigitsForm({ state }: { state: NonNullable<WeChatStatus["digits"]> }) {
+  const [typed, setTyped] = useState("");
+  const isChecking = state === "checking";
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    setTyped("");
+    pageBridge.typeWeChatDigits(typed).catch(failed("手机连接"));
+  }
+  return (
+    <form onSubmit={submit} className="flex flex-col items-center gap-2">
+      <p role="status" className={classNames("font-medium text-xs", state === "wrong" ? "text-danger" : "text-accent")}>
+        {DIGITS_TEXTS[state]}
+      </p>
+      <div className="flex gap-2">
+        <TextField
+          aria-label="手机上显示的数字"
+          autoFocus
+          autoComplete="off"
+          inputMode="numeric"
+          className="w-36 text-center"
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <Button type="submit" disabled={isChecking || !typed.trim()}>
+          {isChecking && <Spinner />}
+          确认数字
+        </Button>
+      </div>
+    </form>
   );
 }

@@ -8,6 +8,7 @@ export function weChatHandlers({ services }: IpcContext): Handlers<keyof WeChatR
   return {
     "wechat:get-config": () => getWeChatConfig(),
     "wechat:start-login": () => wechat.startLogin(),
+    "wechat:type-digits": (_from, digits) => wechat.typeDigits(digits),
     "wechat:logout": () => wechat.logout(),
     "wechat:start-bridge": () => wechat.start(),
     "wechat:stop-bridge": () => wechat.stop(),

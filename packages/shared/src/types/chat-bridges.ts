@@ -31,6 +31,8 @@ export interface WeChatStatus {
   status: BridgeConnection | "waiting_scan" | "scanned";
   /** An image of the code for signing in, while the user has to scan it. */
   qrCodeData?: string;
+  /** While the phone shows digits that have to be typed in: whether they are awaited, were wrong, or are being checked. */
+  digits?: "wanted" | "wrong" | "checking";
   connectedAt?: number;
   errorMessage?: string;
 }

@@ -24,6 +24,8 @@ export class WeChatBridgeManager {
   /** Ends the login or the polling that is in progress, which then no longer changes the status. */
   #activity: AbortController | undefined;
   #receiver: WeChatReceiver | undefined;
+  /** Takes the digits that the login waits for. */
+  #takeDigits: ((digits: string) => void) | undefined;
   /** True from the start of the bot until the person stops it. */
   #isWanted = false;
 
@@ -41,22 +43,43 @@ export class WeChatBridgeManager {
     this.#setStatus({ status: "waiting_scan", qrCodeData: undefined });
     try {
       const { loginByQrCode } = await import("./wechat-login.ts");
-      const credentials = await loginByQrCode(signal, {
+      const login = await loginByQrCode(signal, {
         onCode: (qrCodeData) => {
           this.#setStatus({ status: "waiting_scan", qrCodeData });
           log.info("QR 码已获取，等待扫码...");
         },
         onScanned: () => this.#setStatus({ status: "scanned" }),
+        askDigits: (areWrong) => this.#askDigits(areWrong, signal),
       });
       if (signal.aborted) return;
+      const credentials = login === "bound" ? getDecryptedCredentials() : login;
+      if (!credentials) throw new Error("这个微信账号已经连接过，但这台电脑上没有保存它的登录，请重新扫码再试");
       this.#setStatus({ status: "connecting", qrCodeData: undefined });
-      saveWeChatCredentials(credentials);
-      log.info("登录成功，凭证已保存");
+      if (login !== "bound") saveWeChatCredentials(login);
+      log.info(login === "bound" ? "账号已绑定，沿用已保存的凭证" : "登录成功，凭证已保存");
       await this.#startPolling(credentials, signal);
     } catch (error) {
       if (signal.aborted) return;
       throw new Error(this.#fail("登录失败:", error), { cause: error });
     }
+  }
+
+  /** A Chinese keyboard may write them in full width. Does nothing if no login waits for them. */
+  typeDigits(typed: string): void {
+    const digits = typed.normalize("NFKC").replace(/\D/g, "");
+    if (digits) this.#takeDigits?.(digits);
+  }
+
+  #askDigits(areWrong: boolean, signal: AbortSignal): Promise<string> {
+    this.#setStatus({ status: "scanned", digits: areWrong ? "wrong" : "wanted" });
+    return new Promise((resolve, reject) => {
+      signal.addEventListener("abort", () => reject(signal.reason));
+      this.#takeDigits = (digits) => {
+        this.#takeDigits = undefined;
+        this.#setStatus({ digits: "checking" });
+        resolve(digits);
+      };
+    });
   }
 
   async start(): Promise<void> {
@@ -147,6 +170,7 @@ export class WeChatBridgeManager {
   }
 
   #end(): void {
+    this.#takeDigits = undefined;
     this.#activity?.abort();
     this.#activity = undefined;
     this.#receiver = undefined;
@@ -160,7 +184,7 @@ export class WeChatBridgeManager {
   }
 
   #setStatus(changes: Partial<WeChatStatus>): void {
-    this.#status = { ...this.#status, ...changes };
+    this.#status = { ...this.#status, digits: undefined, ...changes };
     this.#needs.agents.tellWindows("wechat:status-changed", this.getStatus());
   }
 }

@@ -2,6 +2,7 @@
 // are allowed.
 import { createDecipheriv } from "node:crypto";
 import { ALLOWED_CDN_HOSTS } from "@velmora/shared/config/bot-addresses.ts";
+import { WECHAT_CLIENT_HEADERS as headers } from "@velmora/shared/config/wechat-protocol.ts";
 import { DownloadTooLargeError, getBotOrigin, getBotTestOrigin, readUpTo, withinTime } from "./platform-requests.ts";
 
 export const MAX_MEDIA_DOWNLOAD_SIZE = 20 * 1024 * 1024;
@@ -77,7 +78,7 @@ async function followRedirects(address: string, urlName: string, signal: AbortSi
   let url = address;
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     if (!isAllowedCdnUrl(url)) throw new Error(`${urlName} 域名不在白名单: ${url}`);
-    const response = await fetch(url, { redirect: "manual", signal });
+    const response = await fetch(url, { headers, redirect: "manual", signal });
     const location = response.status >= 300 && response.status < 400 && response.headers.get("location");
     if (!location) return response;
     await response.body?.cancel();
