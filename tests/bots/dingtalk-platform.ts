@@ -12,6 +12,10 @@ export class DingTalkPlatform extends SocketPlatform {
   readonly sent: { chatId: string; text: string }[] = [];
   /** The ids of the messages that the bot has confirmed. */
   readonly acknowledged: string[] = [];
+  /** How many replies were refused. */
+  refusals = 0;
+  /** The webhooks of this and of all earlier messages have expired. */
+  #expiredId = 0;
   readonly #ground: Ground;
   #lastId = 0;
 
@@ -29,10 +33,15 @@ export class DingTalkPlatform extends SocketPlatform {
     return this.send({ msgtype: "text", text: { content } }, sender);
   }
 
+  /** Afterwards a reply needs the webhook of a new message. */
+  expireWebhooks(): void {
+    this.#expiredId = this.#lastId;
+  }
+
   /** Returns the id of the message. */
   send(fields: object, { from = DINGTALK_OWNER, chatId = "direct" } = {}): string {
     const messageId = `m${++this.#lastId}`;
-    const sessionWebhook = `${this.#ground.origin}/robot/sendBySession?session=${WEBHOOK_KEY}&chat=${chatId}`;
+    const sessionWebhook = `${this.#ground.origin}/robot/sendBySession?session=${WEBHOOK_KEY}&chat=${chatId}&to=${this.#lastId}`;
     const data = JSON.stringify({
       conversationId: chatId,
       senderId: from,
@@ -62,6 +71,10 @@ export class DingTalkPlatform extends SocketPlatform {
       case "GET /dingtalk-file":
         return files.get(query.get("key")!);
       case "POST /robot/sendBySession":
+        if (Number(query.get("to")) <= this.#expiredId) {
+          this.refusals++;
+          return { errcode: 300001, errmsg: "session 不存在" };
+        }
         this.sent.push({ chatId: query.get("chat")!, text: body.text.content });
         return { errcode: 0 };
       default:

@@ -70,6 +70,14 @@ test("a person connects three bots, works with them, and they are connected agai
   await platform("微信消息").click();
   await lin.button("拿手机扫码连接").click();
   await app.page.getByAltText("连接微信用的二维码").waitFor();
+  Object.assign(wechat, { scan: "need_verifycode", digits: "4711" });
+  const digits = app.page.getByLabel("手机上显示的数字");
+  await digits.fill("1147");
+  await digits.press("Enter");
+  await app.page.getByText("数字不对，请照手机上显示的再输一次").waitFor();
+  await digits.fill("4711");
+  await lin.button("确认数字").click();
+  await app.page.getByText("扫描完成，请到手机上确认连接").waitFor();
   wechat.scan = "confirmed";
   await turnsGreen("微信消息");
 
@@ -89,7 +97,7 @@ test("a person connects three bots, works with them, and they are connected agai
   await lastOf(() => dingtalk.shown()).toContain(`加入你的 ID：${DINGTALK_OWNER}`);
   await app.page.getByRole("button", { name: "钉钉工作伙伴1" }).click();
   expect([await secret.inputValue(), await secret.getAttribute("placeholder")]).toEqual(["", "已保存，留空则不修改"]);
-  await app.page.getByLabel("允许使用的成员 ID").fill(DINGTALK_OWNER);
+  await app.page.getByLabel("允许使用的成员 ID").fill(`someone，${DINGTALK_OWNER}`);
   const connections = dingtalk.connections;
   await lin.button("记下连接信息").click();
   await expect.poll(() => [dingtalk.connections, dingtalk.sockets.size]).toEqual([connections + 1, 1]);

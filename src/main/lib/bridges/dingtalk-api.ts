@@ -1,23 +1,19 @@
 // DingTalk's open API, as far as a bot needs it: pictures of messages, and replies through a message's webhook.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { type BridgeLog, describeFailure } from "./bridge-log.ts";
-import { cutIntoPieces } from "./chat-text.ts";
 import type { DingTalkCredentials } from "./dingtalk-stream.ts";
 import {
   DOWNLOAD_TIMEOUT_MS,
   getBotOrigin,
   MAX_DOWNLOAD_SIZE,
   postJson,
+  RefusalError,
   readUpTo,
-  sendOnceOnline,
   withinTime,
 } from "./platform-requests.ts";
 
 const DEFAULT_TOKEN_LIFETIME_S = 7200;
 const TOKEN_MARGIN_S = 300;
 const MIN_TOKEN_LIFETIME_S = 60;
-/** The length that chats always accept. Longer texts are first tried as a whole. */
-const PIECE_LENGTH = 5000;
 
 export class DingTalkApi {
   readonly #getCredentials: () => DingTalkCredentials;
@@ -54,24 +50,11 @@ async function call(path: string, body: object, failure: string, headers?: Recor
   return (await response.json()) as Record<string, unknown>;
 }
 
-/** Never fails. The address isn't logged, since anybody who knows it can write to the chat. */
-export async function postToWebhook(
-  webhook: string,
-  content: string,
-  log: BridgeLog,
-  stopped: AbortSignal,
-): Promise<void> {
-  try {
-    if (!URL.canParse(webhook)) throw new Error("回复地址无效");
-    const response = await sendOnceOnline(() => postJson(webhook, { msgtype: "text", text: { content } }), stopped);
-    const answer: unknown = await response.json().catch(() => undefined);
-    if (!response.ok) log.error(`发送消息失败: HTTP ${response.status}`);
-    else if (isRecord(answer) && answer.errcode) {
-      log.error(`发送消息失败: errcode=${Number(answer.errcode)}`);
-      if (content.length <= PIECE_LENGTH) return;
-      for (const piece of cutIntoPieces(content, PIECE_LENGTH)) await postToWebhook(webhook, piece, log, stopped);
-    }
-  } catch (error) {
-    log.error("发送消息异常:", describeFailure(error).replaceAll(webhook, "[REDACTED]"));
-  }
+/** Fails if DingTalk refuses the text, which it also does with status 200. */
+export async function postToWebhook(webhook: string, content: string): Promise<void> {
+  if (!URL.canParse(webhook)) throw new RefusalError("没有可用的 sessionWebhook");
+  const response = await postJson(webhook, { msgtype: "text", text: { content } });
+  const answer: unknown = await response.json().catch(() => undefined);
+  if (!response.ok) throw new RefusalError(`HTTP ${response.status}`);
+  if (isRecord(answer) && answer.errcode) throw new RefusalError(`errcode=${Number(answer.errcode)}`);
 }

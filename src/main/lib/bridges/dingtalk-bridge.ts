@@ -1,24 +1,30 @@
 // A running DingTalk bot: it holds the connection, and passes the messages on to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
-import { getDingTalkBotBindingsPath, getDingTalkBotWaitsPath } from "../storage/config-paths.ts";
+import {
+  getDingTalkBotBindingsPath,
+  getDingTalkBotUnsentPath,
+  getDingTalkBotWaitsPath,
+} from "../storage/config-paths.ts";
 import type { BotBridge } from "./bot-manager.ts";
 import { type BridgeLog, createBridgeLog, describeFailure } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
 import { ChatBindings } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
+import { ChatOutbox } from "./chat-outbox.ts";
 import { ChatWaits } from "./chat-waits.ts";
 import { DingTalkApi, postToWebhook } from "./dingtalk-api.ts";
 import { dingTalkBots, getDecryptedBotClientSecret } from "./dingtalk-config.ts";
-import { parseRobotMessage, type RobotMessage } from "./dingtalk-message.ts";
+import { parseRobotMessage } from "./dingtalk-message.ts";
 import { type DingTalkCredentials, openDingTalkStream } from "./dingtalk-stream.ts";
-import { backoffMs } from "./platform-requests.ts";
+import { backoffMs, sendOnceOnline } from "./platform-requests.ts";
 import { RecentIds } from "./recent-ids.ts";
 import { unsealSecret } from "./sealed-secret.ts";
 import { isAllowedSender, StrangerReplies } from "./sender-gate.ts";
 
-const MAX_WEBHOOK_CACHE = 200;
+/** The length that chats always accept. Longer texts are first tried as a whole. */
+const REPLY_PIECE_LENGTH = 5000;
 const ATTACHMENTS = { noun: "图片", maxPending: 20, sweepIntervalMs: 20 * 60_000 } as const;
 const FIRST_RECONNECT_MS = 1000;
 /** If a connection has lasted this long, the pauses before new attempts begin anew. */
@@ -34,8 +40,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   readonly #waits: ChatWaits;
   readonly #strangers = new StrangerReplies();
   readonly #recentMessageIds = new RecentIds();
-  /** The latest webhook of each chat. The one that came with a message may expire during a long run. */
-  readonly #webhooks = new Map<string, string>();
+  readonly #outbox: ChatOutbox;
   #bot: DingTalkBotConfig;
   #status: BridgeStatus = { status: "disconnected" };
   #connection: AbortController | undefined;
@@ -49,6 +54,13 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     this.#log = createBridgeLog(`钉钉 Bridge/${bot.name}`);
     this.#waits = new ChatWaits(getDingTalkBotWaitsPath(bot.id), needs.lastWords, this.#log);
     this.bindings = new ChatBindings(getDingTalkBotBindingsPath(bot.id), needs.agents.sessions, this.#log);
+    const rules = {
+      path: getDingTalkBotUnsentPath(bot.id),
+      pieceLength: REPLY_PIECE_LENGTH,
+      triesWhole: true,
+      post: (_chatId: string, text: string, webhook: string) => postToWebhook(webhook, text),
+    };
+    this.#outbox = new ChatOutbox(rules, this.#log, this.#life.signal);
     this.#inbox = new ChatInbox(
       {
         needs,
@@ -58,8 +70,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
         waits: this.#waits,
         sendLater: async ({ chatId, senderId, returnAddress = "" }, text) => {
           if (!isAllowedSender(this.#bot, senderId)) return;
-          const sessionWebhook = unsealSecret(returnAddress, "回复地址", this.#log);
-          await this.#send({ conversationId: chatId, sessionWebhook }, text);
+          await this.#outbox.send(chatId, text, unsealSecret(returnAddress, "回复地址", this.#log));
         },
         getDefaultWorkspaceId: () => this.#bot.defaultWorkspaceId,
         onWorkspaceSwitched: (workspaceId) => {
@@ -155,13 +166,14 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     const message = parseRobotMessage(json);
     if (!message) return this.#log.error(`解析消息失败 (messageId=${messageId})`);
     if (!this.#recentMessageIds.add(message.id || messageId)) return this.#log.info("跳过重复消息:", messageId);
-    const { conversationId: chatId, senderId, conversationType, content, sessionWebhook } = message;
-    const reply = (text: string) => this.#send(message, text);
+    const { conversationId: chatId, senderId, conversationType, content, quote, sessionWebhook } = message;
     if (!isAllowedSender(this.#bot, senderId)) {
       const refusal = this.#strangers.next(senderId);
-      return refusal ? reply(refusal) : undefined;
+      if (refusal) await sendOnceOnline(() => postToWebhook(sessionWebhook, refusal), this.#life.signal);
+      return;
     }
-    this.#rememberWebhook(message);
+    this.#outbox.reopen(chatId, sessionWebhook);
+    const reply = (text: string, isNotice?: boolean) => this.#outbox.send(chatId, text, sessionWebhook, isNotice);
     if (!content) {
       this.#log.info(`不支持的消息类型: ${message.type}`);
       return reply("目前仅支持文本和图片消息。");
@@ -187,23 +199,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
         await reply("⚠️ 一张图片下载失败，已跳过");
       }
     }
-    await this.#inbox.receive({ chatId, text, senderId, returnAddress: sessionWebhook, reply }, pictures);
-  }
-
-  #rememberWebhook({ conversationId, sessionWebhook }: RobotMessage): void {
-    if (!sessionWebhook) return;
-    this.#webhooks.set(conversationId, sessionWebhook);
-    if (this.#webhooks.size > MAX_WEBHOOK_CACHE) this.#webhooks.delete(this.#webhooks.keys().next().value!);
-  }
-
-  async #send(
-    { conversationId, sessionWebhook }: Pick<RobotMessage, "conversationId" | "sessionWebhook">,
-    text: string,
-  ): Promise<void> {
-    if (this.#life.signal.aborted) return;
-    const webhook = this.#webhooks.get(conversationId) || sessionWebhook;
-    if (webhook) await postToWebhook(webhook, text, this.#log, this.#life.signal);
-    else this.#log.warn("无法回复：没有可用的 sessionWebhook");
+    await this.#inbox.receive({ chatId, text, senderId, returnAddress: sessionWebhook, quote, reply }, pictures);
   }
 }
 

@@ -1,5 +1,6 @@
 // Reads the messages that a DingTalk bot gets.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import { textOf } from "./chat-text.ts";
 
 export interface RobotMessage {
@@ -14,6 +15,8 @@ export interface RobotMessage {
   type: string;
   /** Absent for kinds of messages that the bot can't read. */
   content?: { text: string; downloadCodes: string[] };
+  /** The message that it quotes. Empty if only its id came, as for cards. */
+  quote?: string;
 }
 
 type Fields = Record<string, unknown>;
@@ -40,7 +43,17 @@ export function parseRobotMessage(json: string): RobotMessage | undefined {
     robotCode: textOf(message.robotCode),
     type: textOf(message.msgtype),
     content: readContent(message),
+    quote: readQuote(fieldsOf(message.msgtype === "text" ? message.text : message.content)),
   };
+}
+
+function readQuote({ isReplyMsg, repliedMsg }: Fields): string | undefined {
+  if (!isReplyMsg) return undefined;
+  const { content } = fieldsOf(repliedMsg);
+  const quoted = typeof content === "string" ? (parseJsonRecord(content) ?? { content }) : fieldsOf(content);
+  const wordsOf = (node: Fields) => textOf(node.text) || textOf(node.content);
+  const nodes = Array.isArray(quoted.richText) ? quoted.richText.map(fieldsOf) : [];
+  return (wordsOf(quoted) || nodes.map(wordsOf).join("")).trim();
 }
 
 function readContent({ msgtype, text, content, richText }: Fields): RobotMessage["content"] {

@@ -75,6 +75,9 @@ export async function sendOnceOnline<Result>(send: () => Promise<Result>, stoppe
   }
 }
 
+/** The platform has answered that it doesn't do what it was asked for. */
+export class RefusalError extends Error {}
+
 /** `fetch` has the real reason in its error's cause. */
 function isOffline(error: unknown): boolean {
   if (!(error instanceof Error)) return false;

@@ -32,8 +32,13 @@ export interface TextMessage {
   returnAddress: string;
   /** When it was written, if that was long ago: "tomorrow" is counted from then. */
   writtenAt?: number;
-  /** Sends a text into the chat, as the answer to this message. */
-  reply(text: string): Promise<void>;
+  /** The message that it quotes. Empty if that can't be seen. */
+  quote?: string;
+  /**
+   * Sends a text into the chat, as the answer to this message. If the platform refuses it, it comes with the chat's next
+   * message, except for a notice that will be out of date by then.
+   */
+  reply(text: string, isNotice?: boolean): Promise<void>;
 }
 
 /** Undefined if no model channel was chosen. */

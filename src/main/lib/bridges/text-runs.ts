@@ -7,6 +7,7 @@ import type { RunOutcome } from "../run/contracts.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from "./chat-attachments.ts";
+import { buildQuoteBlock } from "./chat-quotes.ts";
 import { addToAnswer, describeBelow, describeWaiting, runForChat, WHERE_TO_ANSWER } from "./chat-run.ts";
 import { defuseTags } from "./chat-text.ts";
 import { type ChatWait, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
@@ -55,7 +56,8 @@ export class TextRuns {
     const title = needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || "新工作";
     const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: seal(returnAddress) });
     // If the notice can't be sent, the run starts all the same.
-    await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
+    const notice = `${workspaceName} → ${title}: ⏳ Agent 处理中...`;
+    await reply(notice, true).catch((error) => log.error("发送提示失败:", error));
 
     // Checked again, since the session or its workspace may have been deleted while the notice was sent.
     const binding = stopped.aborted ? undefined : ensureBinding(this.#bot, chatId);
@@ -95,7 +97,7 @@ export class TextRuns {
   async #run(
     binding: BridgeChatBinding,
     rawUserMessage: string,
-    { writtenAt, reply }: Pick<TextMessage, "writtenAt" | "reply">,
+    { writtenAt, quote, reply }: Pick<TextMessage, "writtenAt" | "quote" | "reply">,
   ): Promise<void> {
     const { needs, log, stopped, transformAgentInput } = this.#bot;
     const { chatId, sessionId, workspaceId } = binding;
@@ -106,7 +108,7 @@ export class TextRuns {
     this.#runs.add(run);
     const input = {
       sessionId,
-      userMessage: `${FOR_AGENT}\n\n${transformAgentInput?.(rawUserMessage) ?? rawUserMessage}`,
+      userMessage: `${FOR_AGENT}\n\n${buildQuoteBlock(quote)}${transformAgentInput?.(rawUserMessage) ?? rawUserMessage}`,
       rawUserMessage,
       channelId: binding.channelId || agentChannelId,
       modelId: binding.modelId || agentModelId,

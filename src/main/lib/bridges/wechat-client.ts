@@ -1,9 +1,13 @@
 // WeChat's iLink API, for one bot that is signed in.
 import { randomBytes } from "node:crypto";
-import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
+import {
+  WECHAT_CLIENT_HEADERS,
+  WECHAT_MESSAGE_STATE,
+  WECHAT_MESSAGE_TYPE,
+} from "@velmora/shared/config/wechat-protocol.ts";
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { getBotOrigin, postJson } from "./platform-requests.ts";
+import { getBotOrigin, postJson, RefusalError } from "./platform-requests.ts";
 import type { WeChatFileItem, WeChatImageItem } from "./wechat-media.ts";
 
 /** The platform keeps a "getupdates" request open for 40 seconds. */
@@ -15,9 +19,12 @@ export interface WeChatItem {
   text_item?: { text?: string };
   image_item?: WeChatImageItem;
   file_item?: WeChatFileItem;
+  /** The message that this one quotes. Newer phones name only its id. */
+  ref_msg?: { title?: string; message_item?: WeChatItem; svr_id?: string | number };
 }
 
 export interface WeChatMessage {
+  /** A text if it is too large for JavaScript's numbers, as on the real platform. */
   message_id?: string | number;
   /** The sender. This is also the id of the chat. */
   from_user_id?: string;
@@ -53,7 +60,8 @@ export class ILinkClient {
     return (await this.#call("getupdates", body, signal)) as WeChatUpdates;
   }
 
-  async sendMessage(chatId: string, items: WeChatItem[], contextToken: string): Promise<void> {
+  /** Returns the message's id, or "" if the platform doesn't tell it. Fails with a `RefusalError` if it is refused. */
+  async sendMessage(chatId: string, items: WeChatItem[], contextToken: string): Promise<string> {
     // Makes sure that two messages in the same millisecond get different ids.
     this.#lastSentAt = Math.max(Date.now(), this.#lastSentAt + 1);
     const msg = {
@@ -65,11 +73,7 @@ export class ILinkClient {
       item_list: items,
       context_token: contextToken,
     };
-    assertWeChatSendSucceeded(await this.#call("sendmessage", { msg, base_info: {} }));
-  }
-
-  sendText(chatId: string, text: string, contextToken: string): Promise<void> {
-    return this.sendMessage(chatId, [{ type: WECHAT_ITEM_TYPE.TEXT, text_item: { text } }], contextToken);
+    return readSentId(await this.#call("sendmessage", { msg, base_info: {} }));
   }
 
   getConfig(userId: string, contextToken: string): Promise<unknown> {
@@ -84,13 +88,24 @@ export class ILinkClient {
     if (signal?.aborted) throw new Error("Request aborted");
     const { baseUrl, botToken } = this.#credentials;
     const response = await postJson(`${baseUrl || getBotOrigin("wechat")}/ilink/bot/${name}`, body, {
-      headers: { AuthorizationType: "ilink_bot_token", Authorization: `Bearer ${botToken}`, "X-WECHAT-UIN": this.#uin },
+      headers: {
+        ...WECHAT_CLIENT_HEADERS,
+        AuthorizationType: "ilink_bot_token",
+        Authorization: `Bearer ${botToken}`,
+        "X-WECHAT-UIN": this.#uin,
+      },
       timeoutMs: TIMEOUTS_MS[name],
       signal,
     });
-    if (!response.ok) throw new Error(`HTTP ${response.status}: ${await response.text()}`);
-    return response.json();
+    if (!response.ok) throw new RefusalError(`HTTP ${response.status}: ${await response.text()}`);
+    // The types don't know the last argument yet.
+    return JSON.parse(await response.text(), keepDigits as (key: string, value: unknown) => unknown);
   }
+}
+
+/** Messages have ids above 2^53. As numbers they would be rounded, and several messages would have the same one. */
+function keepDigits(_key: string, value: unknown, { source }: { source?: string }): unknown {
+  return Number.isInteger(value) && !Number.isSafeInteger(value) ? source : value;
 }
 
 function generateWechatUIN(): string {
@@ -98,11 +113,12 @@ function generateWechatUIN(): string {
 }
 
 /** Fails if the platform has refused the message, which it also does with status 200. */
-export function assertWeChatSendSucceeded(answer: unknown): void {
+function readSentId(answer: unknown): string {
   if (!isRecord(answer)) throw new Error("微信 iLink sendmessage 返回了无效响应");
   const fields = ["ret", "errcode"].filter((field) => answer[field] !== undefined);
   const invalid = fields.find((field) => !Number.isInteger(answer[field]));
   if (invalid) throw new Error(`微信 iLink sendmessage 返回了无效${invalid}`);
   const failed = fields.find((field) => answer[field] !== 0);
-  if (failed) throw new Error(`微信 iLink sendmessage 失败: ${failed}=${answer[failed]}`);
+  if (failed) throw new RefusalError(`微信 iLink sendmessage 失败: ${failed}=${answer[failed]}`);
+  return String(answer.message_id ?? "");
 }

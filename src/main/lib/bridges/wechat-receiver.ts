@@ -1,15 +1,21 @@
 // A WeChat bot while it is running: it passes its owner's messages on to the chat, with their pictures and files.
 import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
-import { getWeChatBindingsPath, getWeChatWaitsPath } from "../storage/config-paths.ts";
+import {
+  getWeChatBindingsPath,
+  getWeChatMessagesPath,
+  getWeChatUnsentPath,
+  getWeChatWaitsPath,
+} from "../storage/config-paths.ts";
 import type { BridgeLog } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
 import { ChatBindings } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
-import { cutIntoPieces, textOf } from "./chat-text.ts";
+import { ChatOutbox } from "./chat-outbox.ts";
+import { textOf, timeIfLate } from "./chat-text.ts";
 import { ChatWaits } from "./chat-waits.ts";
-import { DownloadTooLargeError, sendOnceOnline } from "./platform-requests.ts";
+import { DownloadTooLargeError, pause } from "./platform-requests.ts";
 import { RecentIds } from "./recent-ids.ts";
 import { unsealSecret } from "./sealed-secret.ts";
 import { ILinkClient, type WeChatMessage } from "./wechat-client.ts";
@@ -22,12 +28,13 @@ import {
   type WeChatImageItem,
 } from "./wechat-media.ts";
 import { type PollNeeds, WeChatPoll } from "./wechat-poll.ts";
+import { WeChatQuotes } from "./wechat-quotes.ts";
 
 const WECHAT_AGENT_SOURCE_MARKER = "（消息通过微信 Bot 发送）";
 const ATTACHMENTS = { noun: "附件", maxPending: 15, sweepIntervalMs: 7 * 60_000 } as const;
 const REPLY_PIECE_LENGTH = 4000;
-/** Messages are as old as this if the computer has slept meanwhile. */
-const LATE_MS = 60 * 60_000;
+/** After several messages within a second, WeChat refuses all for up to an hour. */
+const REPLY_PAUSE_MS = 1000;
 
 /** An attachment, or a notice that it was skipped. */
 type Download = ReceivedAttachment | string;
@@ -40,6 +47,8 @@ export class WeChatReceiver {
   readonly #stopped: AbortSignal;
   readonly #log: BridgeLog;
   readonly #recentMessageIds = new RecentIds();
+  readonly #outbox: ChatOutbox;
+  readonly #quotes: WeChatQuotes;
   #ownerId: string;
 
   constructor(
@@ -59,6 +68,18 @@ export class WeChatReceiver {
       stopped,
       log,
     });
+    this.#quotes = new WeChatQuotes(getWeChatMessagesPath(), log);
+    const rules = {
+      path: getWeChatUnsentPath(),
+      pieceLength: REPLY_PIECE_LENGTH,
+      // When the program quits, there is no time for that.
+      rest: () => pause(needs.lastWords.isClosing ? 0 : REPLY_PAUSE_MS, stopped),
+      post: async (chatId: string, text: string, contextToken: string) => {
+        const items = [{ type: WECHAT_ITEM_TYPE.TEXT, text_item: { text } }];
+        this.#quotes.remember(await this.#client.sendMessage(chatId, items, contextToken), items);
+      },
+    };
+    this.#outbox = new ChatOutbox(rules, log, stopped);
     this.bindings = new ChatBindings(getWeChatBindingsPath(), needs.agents.sessions, log);
     const waits = new ChatWaits(getWeChatWaitsPath(), needs.lastWords, log);
     stopped.addEventListener("abort", () => waits.forget());
@@ -70,7 +91,8 @@ export class WeChatReceiver {
         bindings: this.bindings,
         waits,
         sendLater: async ({ chatId, returnAddress = "" }, text) => {
-          if (chatId === this.#ownerId) await this.#send(chatId, text, unsealSecret(returnAddress, "回复凭据", log));
+          if (chatId !== this.#ownerId) return;
+          await this.#outbox.send(chatId, text, unsealSecret(returnAddress, "回复凭据", log));
         },
         getDefaultWorkspaceId: () => getWeChatConfig().defaultWorkspaceId,
         onWorkspaceSwitched: updateWeChatDefaultWorkspace,
@@ -84,23 +106,25 @@ export class WeChatReceiver {
     const { message_type: type, message_state: state, context_token: contextToken = "" } = message;
     const chatId = textOf(message.from_user_id);
     if (type !== WECHAT_MESSAGE_TYPE.USER || state !== WECHAT_MESSAGE_STATE.FINISH || !this.#isOwner(chatId)) return;
-    // Numbers that are too large for JavaScript are rounded, so that several messages may have the same one.
-    const isExact = typeof message.message_id === "string" || Number.isSafeInteger(message.message_id);
-    if (isExact && !this.#recentMessageIds.add(String(message.message_id)))
-      return this.#log.info("跳过重复消息:", message.message_id);
+    const id = String(message.message_id ?? "");
+    if (!this.#recentMessageIds.add(id)) return this.#log.info("跳过重复消息:", id);
+    this.#outbox.reopen(chatId, contextToken);
 
-    const itemsOf = (itemType: number) => (message.item_list ?? []).filter((item) => item.type === itemType);
+    const { item_list: items = [] } = message;
+    const quote = this.#quotes.read(items);
+    this.#quotes.remember(id, items);
+    const itemsOf = (itemType: number) => items.filter((item) => item.type === itemType);
     const text = itemsOf(WECHAT_ITEM_TYPE.TEXT)
       .map((item) => textOf(item.text_item?.text))
       .join("");
     const images = itemsOf(WECHAT_ITEM_TYPE.IMAGE).flatMap((item) => item.image_item ?? []);
     const files = itemsOf(WECHAT_ITEM_TYPE.FILE).flatMap((item) => item.file_item ?? []);
-    const reply = (answer: string) => this.#send(chatId, answer, contextToken);
+    const reply = (answer: string, isNotice?: boolean) => this.#outbox.send(chatId, answer, contextToken, isNotice);
     if (!text.trim() && images.length + files.length === 0) {
       const isUnreadable = itemsOf(WECHAT_ITEM_TYPE.VOICE).length + itemsOf(WECHAT_ITEM_TYPE.VIDEO).length > 0;
       return isUnreadable ? reply("目前仅支持文本、图片和文件消息。") : undefined;
     }
-    const messageId = message.message_id ?? `msg-${Date.now()}`;
+    const messageId = id || `msg-${Date.now()}`;
     const summary = {
       from: chatId,
       messageId,
@@ -123,10 +147,9 @@ export class WeChatReceiver {
       if (typeof result === "string") await reply(result);
       else received.push(result);
     }
-    const sentAt = Number(message.create_time_ms);
-    const writtenAt = sentAt > 0 && Date.now() - sentAt > LATE_MS ? sentAt : undefined;
+    const writtenAt = timeIfLate(message.create_time_ms);
     const returnAddress = contextToken;
-    await this.inbox.receive({ chatId, text, senderId: chatId, returnAddress, writtenAt, reply }, received);
+    await this.inbox.receive({ chatId, text, senderId: chatId, returnAddress, writtenAt, quote, reply }, received);
   }
 
   /** If the login didn't say who the owner is, it is the first person who writes. */
@@ -158,13 +181,6 @@ export class WeChatReceiver {
     } catch (error) {
       this.#log.error("文件下载失败:", error);
       return error instanceof DownloadTooLargeError ? tooLarge : `⚠️ 文件「${name}」下载失败，已跳过`;
-    }
-  }
-
-  async #send(chatId: string, text: string, contextToken: string): Promise<void> {
-    for (const piece of cutIntoPieces(text, REPLY_PIECE_LENGTH)) {
-      if (this.#stopped.aborted) return;
-      await sendOnceOnline(() => this.#client.sendText(chatId, piece, contextToken), this.#stopped);
     }
   }
 }
