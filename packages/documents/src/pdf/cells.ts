@@ -48,17 +48,19 @@ export function findTables(
       else found.push({ box, pieces: [piece] });
     }
     const cells = partNames(found, frame);
-    const isTable = cells.some(({ box }) =>
-      cells.some((other) => isSame(other.box.top, box.top) && !isSame(other.box.left, box.left)),
-    );
-    if (!isTable || hasRows(cells, places)) continue;
-    for (const cell of cells) for (const piece of cell.pieces) free.delete(piece);
-    const tops = cells.map(({ box }) => box.top).sort((one, other) => other - one);
-    const rows = tops
-      .filter((top, index) => index === 0 || !isSame(top, tops[index - 1]!))
-      .map((top) => cells.filter(({ box }) => isSame(box.top, top)));
-    for (const row of rows) row.sort((one, other) => one.box.left - other.box.left);
-    tables.push({ first: pieces.indexOf(cells[0]!.pieces[0]!), frame, rows });
+    const parts = hasRows(cells, places) ? partAround(cells, frame) : [cells];
+    if (!parts.every(isTable)) continue;
+    const first = pieces.indexOf(cells[0]!.pieces[0]!);
+    for (const part of parts) {
+      for (const cell of part) for (const piece of cell.pieces) free.delete(piece);
+      const tops = part.map(({ box }) => box.top).sort((one, other) => other - one);
+      const rows = tops
+        .filter((top, index) => index === 0 || !isSame(top, tops[index - 1]!))
+        .map((top) => part.filter(({ box }) => isSame(box.top, top)));
+      for (const row of rows) row.sort((one, other) => one.box.left - other.box.left);
+      const bottom = Math.min(...part.map(({ box }) => box.bottom));
+      tables.push({ first, frame: { ...frame, top: tops[0]!, bottom }, rows });
+    }
   }
   for (const tagged of tags) {
     const rows = findTagged(tagged, [...free]);
@@ -74,6 +76,9 @@ export function findTables(
       texts[tables.findLastIndex(({ first, frame }) => isAfter(piece, index, frame, first)) + 1]!.push(piece);
   return { tables: tables.map(({ rows }) => rows), texts };
 }
+
+const isTable = (cells: readonly FramedCell[]) =>
+  cells.some(({ box }) => cells.some((other) => isSame(other.box.top, box.top) && !isSame(other.box.left, box.left)));
 
 /**
  * Some tables have lines between their columns only, or around some of their cells. Then most numbers share a frame with
@@ -91,6 +96,35 @@ function hasRows(cells: readonly FramedCell[], places: ReadonlyMap<TextPiece, nu
   const alone = counts.filter((count) => count === 1).length;
   return alone < counts.reduce((sum, count) => sum + count, 0) - alone;
 }
+
+/**
+ * An invoice may have one frame for all: buyer and seller, the goods, and their sum with remarks. Lines from side to side
+ * part it. The goods are the part with the most figures. If they have a head of their own, what stands above and below them
+ * are tables, whose texts may have been written in any order.
+ */
+function partAround(cells: readonly FramedCell[], { left, right, levels }: Frame): FramedCell[][] {
+  const isWide = (rule: Rule) => isSame(rule.left, left) && isSame(rule.right, right);
+  const sides = levels.filter(isWide);
+  const placeOf = ({ box }: FramedCell) => sides.filter(({ top }) => top > box.top - SAME_BORDER).length;
+  const strips = [...Map.groupBy(cells, placeOf)].map(([place, strip]) => {
+    const texts = strip.flatMap(({ pieces }) => pieces);
+    return { place, count: strip.length, texts, figures: texts.filter(({ str }) => isFigure(str)) };
+  });
+  const goods = strips.reduce((one, other) => (other.figures.length > one.figures.length ? other : one));
+  const highest = Math.max(...goods.figures.map(heightOf));
+  const heads = goods.texts.filter((text) => heightOf(text) > highest + SAME_BORDER);
+  // Where as many cells stand above or below the rows, they are the head or the sums of the same table.
+  if (strips.some((strip) => strip !== goods && strip.count >= heads.length)) return [];
+  const others = cells
+    .filter(({ box }) => !isWide(box))
+    .map((cell) => ({ ...cell, pieces: cell.pieces.toSorted(comparePlaces) }));
+  return [others.filter((cell) => placeOf(cell) < goods.place), others.filter((cell) => placeOf(cell) > goods.place)];
+}
+
+const heightOf = ({ transform }: TextPiece) => transform[5]!;
+
+const comparePlaces = (one: TextPiece, other: TextPiece) =>
+  isSame(heightOf(one), heightOf(other)) ? one.transform[4]! - other.transform[4]! : heightOf(other) - heightOf(one);
 
 const isSame = (one: number, other: number) => Math.abs(one - other) < SAME_BORDER;
 

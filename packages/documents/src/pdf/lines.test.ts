@@ -587,3 +587,33 @@ test("a note without a frame stays whole beside the names of sums that have one"
     "水管\t2\t8\t16\n请在到期日之前把款项汇到我公司的账户\t\t小计\t16\n\t\t应付\t16",
   );
 });
+
+test("in an invoice with one frame for all, names stand with their labels, and a table keeps its head", () => {
+  const level = (y: number) => ({ left: -5, right: 495, top: 812 - y, bottom: 812 - y });
+  const upright = (x: number, from = 0, to = 120) => ({ left: x - 5, right: x - 5, top: 812 - from, bottom: 812 - to });
+  const row = (y: number, ...texts: string[]) =>
+    texts.flatMap((text, column) => (text ? [piece(text, column * 100, y)] : []));
+  const around = [level(0), level(120), upright(0), upright(500)];
+  const foot = piece("第一页", 200, 140);
+  const invoice = [
+    ...[foot, piece("买方", 0, 10), piece("名称：", 50, 0), piece("云图", 80, 0)],
+    ...[piece("卖方", 250, 10), piece("名称：", 300, 0), piece("星河", 330, 0)],
+    ...[piece("税号：", 50, 20), piece("91A", 80, 20), piece("税号：", 300, 20), piece("91B", 330, 20)],
+    ...row(45, "品名", "数量", "单价", "税率", "金额"),
+    ...[...row(65, "水管", "2", "8", "6%", "16"), ...row(85, "龙头", "3", "35", "6%", "105")],
+    ...row(105, "合计", "121"),
+  ];
+  const parts = [level(40), level(100), ...[50, 250, 300].map((x) => upright(x, 0, 40)), upright(100, 100)];
+  expect(layOutPage(invoice, [...around, ...parts]).split("\n")).toEqual([
+    "买方\t名称：云图税号：91A\t卖方\t名称：星河税号：91B",
+    ...["品名\t数量\t单价\t税率\t金额", "水管\t2\t8\t6%\t16", "龙头\t3\t35\t6%\t105"],
+    ...["合计\t121", "第一页"],
+  ]);
+  const table = [
+    ...[...row(0, "品名", "说明", "数量", "单价", "金额"), ...row(25, "配送", "上门", "", "免费", "无")],
+    ...[...row(45, "水管", "长", "", "8", "16"), ...row(65, "龙头", "短", "", "35", "105")],
+    ...row(105, "合计", "", "", "", "121"),
+  ];
+  const columns = [100, 200, 300, 400].flatMap((x) => [upright(x, 0, 20), upright(x, 100)]);
+  expect(layOutPage(table, [...around, ...columns, level(20), level(100)])).toContain("水管\t长\t\t8\t16");
+});
