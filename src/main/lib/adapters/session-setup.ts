@@ -261,7 +261,7 @@ function buildTools(
   };
   const tools = [
     ...buildCurrentSessionCompactionTool(requestCompaction, canUseTool),
-    ...buildBuiltinToolDefinitions(loop, cwd, canUseTool, runtimeEnv, new SeenFiles(readSeenFiles(manager, cwd))),
+    ...buildBuiltinToolDefinitions(loop, cwd, canUseTool, runtimeEnv, new SeenFiles(readSeenFiles(manager), cwd)),
     ...buildVelmoraProductToolDefinitions(canUseTool, readEarlierTasks(manager), state.toldTime),
     ...wrapCustomToolDefinitions(customTools, canUseTool),
   ];

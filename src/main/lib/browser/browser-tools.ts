@@ -6,7 +6,7 @@ import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/age
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { TProperties } from "typebox";
-import { resolveToolPath } from "../adapters/tools/tool-path.ts";
+import { findToolPath } from "../adapters/tools/tool-path.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
 import { isUnattended } from "../approvals/tool-policies.ts";
 import { Type } from "../run/parameter-types.ts";
@@ -487,7 +487,7 @@ const TOOLS: readonly BrowserTool[] = [
       tabId: OWN_TAB,
     },
     async run({ path }, { browser, id, call, context: { agentCwd = "" } }) {
-      const file = maybeText(path)?.trim() && resolveToolPath(asText(path).trim(), agentCwd);
+      const file = maybeText(path)?.trim() && findToolPath(asText(path).trim(), agentCwd);
       if (file && extname(file).toLowerCase() !== ".png") throw new Error("截图是 PNG 图片，path 要以 .png 结尾。");
       const picture = await browser.screenshot(id, call);
       if (file) await saveScreenshot(file, picture.base64);

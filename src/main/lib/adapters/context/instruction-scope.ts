@@ -12,7 +12,7 @@ import {
   normalizeProjectPathForComparison,
   resolveProjectInstructions,
 } from "../../run/project-instructions.ts";
-import { findWithBlanks, resolveToolPath } from "../tools/tool-path.ts";
+import { findToolPath } from "../tools/tool-path.ts";
 
 const ACTIVATION_REASON = `${HALTED.needsInstructions} / legacy CLAUDE.md 指令；请在下一轮收到指令后重试此工具调用。`;
 
@@ -149,7 +149,7 @@ export class ProjectInstructionScopeController {
   #targetOf({ toolName, input }: FileToolCall): { path: string; folder: string } | undefined {
     const touched = Object.hasOwn(TOUCHED_FOLDER, toolName) ? TOUCHED_FOLDER[toolName] : undefined;
     if (!touched || typeof input.path !== "string" || input.path.trim() === "") return undefined;
-    const path = findWithBlanks(resolveToolPath(input.path, this.#cwd));
+    const path = findToolPath(input.path, this.#cwd);
     return { path: canonicalizeProjectPath(path), folder: canonicalizeProjectPath(touched(path)) };
   }
 

@@ -22,7 +22,7 @@ import { searchingGbkToo } from "./gbk-search.ts";
 import { type TextEdit, takeOwnText, withPlainEnds } from "./inexact-edits.ts";
 import { refuseLeftOut } from "./left-out-text.ts";
 import { describeChange, SeenFiles } from "./seen-files.ts";
-import { keepingBlanks, resolveToolPath } from "./tool-path.ts";
+import { keepingNames, resolveToolPath } from "./tool-path.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { createWslBashOperations } from "./wsl-bash.ts";
 
@@ -141,7 +141,7 @@ export function buildBuiltinToolDefinitions(
     findingAlike(loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } })),
     loop.createLsToolDefinition(cwd),
   ];
-  return tools.map((tool) => wrapToolWithPermission(keepingBlanks(tool, cwd), { canUseTool }));
+  return tools.map((tool) => wrapToolWithPermission(keepingNames(tool, cwd), { canUseTool }));
 }
 
 /** A document's text, written back as such, is no document any more. */

@@ -221,7 +221,7 @@ test("a write keeps what somebody else has changed since the agent saw the file,
   const results: object[] = [];
   const manager = { getBranch: () => results } as unknown as SessionManager;
   const startRun = () => {
-    const seen = new SeenFiles(readSeenFiles(manager, folder));
+    const seen = new SeenFiles(readSeenFiles(manager), folder);
     const tools = buildBuiltinToolDefinitions(loop, folder, undefined, undefined, seen);
     return async (name: string, input: object = {}) => {
       const { details } = await call(tools.find((tool) => tool.name === name)!, { path: "plan.md", ...input });
@@ -340,6 +340,27 @@ test("a name with a blank of Chinese typing isn't taken for its neighbour with a
   expect(await use("grep", path, { pattern: "乙" })).toBe(`${path}:1: 乙`);
   await expect(use("edit", path, { edits: [{ oldText: "甲", newText: "乙" }] })).rejects.toThrow(` in ${path}`);
   expect(await use("read", path.replace("\u00A0", "\u3000"))).toBe("邻居");
+});
+
+test("an @ before a path is a mention's, unless a file or folder has that name", async () => {
+  const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder);
+  const write = (path: string) => call(tools.find(({ name }) => name === "write")!, { path, content: path });
+  for (const path of ["家.md", "types/a.ts", "./@家.md", "./@types/b.ts"]) await write(path);
+  for (const path of ["@家.md", "@types/a.ts", `@${folder}/types/b.ts`, "@新.md"]) await write(path);
+  const files = await readdir(folder, { recursive: true });
+  expect(files.sort()).toEqual([
+    "@types",
+    "@types/a.ts",
+    "@types/b.ts",
+    "@家.md",
+    "types",
+    "types/a.ts",
+    "types/b.ts",
+    "家.md",
+    "新.md",
+  ]);
+  expect(await readFile(join(folder, "家.md"), "utf8")).toBe("家.md");
+  expect(await readFile(join(folder, "types/a.ts"), "utf8")).toBe("types/a.ts");
 });
 
 test("a working folder that was renamed is not made anew by the next file", async () => {

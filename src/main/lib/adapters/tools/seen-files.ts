@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import type { SessionManager } from "../../agent-loop/agent-loop.ts";
 import { awayDisks } from "../../storage/away-disks.ts";
 import { realPath } from "../../storage/real-path.ts";
-import { findWithBlanks, resolveToolPath } from "./tool-path.ts";
+import { findToolPath, resolveToolPath } from "./tool-path.ts";
 
 const FILE_TOOLS = ["read", "edit", "write"];
 
@@ -12,10 +12,13 @@ export class SeenFiles {
   /** What the file was when it was last seen, or only the time of that if it was in an earlier run. */
   readonly #seen = new Map<string, { mtimeMs: number; size: number } | { at: number }>();
   readonly #earlier: ReadonlyMap<string, number>;
+  readonly #cwd: string;
   #adding?: Promise<void>;
 
-  constructor(earlier: ReadonlyMap<string, number> = new Map()) {
+  /** `earlier` has the paths as the agent wrote them. */
+  constructor(earlier: ReadonlyMap<string, number> = new Map(), cwd = "") {
     this.#earlier = earlier;
+    this.#cwd = cwd;
   }
 
   async note(path: string): Promise<void> {
@@ -35,10 +38,11 @@ export class SeenFiles {
 
   /** Only when they are needed, since some may lie on a share that doesn't answer. */
   async #addEarlier(): Promise<void> {
-    await awayDisks.ask([...this.#earlier.keys()]);
+    await awayDisks.ask(Array.from(this.#earlier.keys(), (path) => resolveToolPath(path, this.#cwd)));
     for (const [path, at] of this.#earlier) {
-      const key = keyOf(findWithBlanks(path));
-      if (!this.#seen.has(key)) this.#seen.set(key, { at });
+      const key = keyOf(findToolPath(path, this.#cwd));
+      const seen = this.#seen.get(key);
+      if (!seen || ("at" in seen && seen.at < at)) this.#seen.set(key, { at });
     }
   }
 
@@ -57,7 +61,7 @@ export interface EditDetails {
 }
 
 /** The files that the conversation has read or written so far, with the time of the last result. */
-export function readSeenFiles(manager: Pick<SessionManager, "getBranch">, cwd: string): Map<string, number> {
+export function readSeenFiles(manager: Pick<SessionManager, "getBranch">): Map<string, number> {
   const paths = new Map<string, string>();
   const seen = new Map<string, number>();
   for (const entry of manager.getBranch()) {
@@ -66,7 +70,7 @@ export function readSeenFiles(manager: Pick<SessionManager, "getBranch">, cwd: s
     if (message.role === "assistant") {
       for (const block of message.content) {
         if (block.type !== "toolCall" || !FILE_TOOLS.includes(block.name)) continue;
-        if (typeof block.arguments.path === "string") paths.set(block.id, resolveToolPath(block.arguments.path, cwd));
+        if (typeof block.arguments.path === "string") paths.set(block.id, block.arguments.path);
       }
     } else if (message.role === "toolResult" && !message.isError) {
       const path = paths.get(message.toolCallId);

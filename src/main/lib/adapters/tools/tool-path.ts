@@ -11,7 +11,7 @@ const OTHER_BLANKS = /[\u00A0\u2000-\u200A\u202F\u205F\u3000]/g;
 /** "C:\" in the spelling of shells on Windows. */
 const SHELL_DRIVE = /^\/(?:mnt\/|cygdrive\/)?([a-z])(?:\/|$)/i;
 
-/** Looks at no disk, so the blanks stay as they were written. */
+/** Looks at no disk, so blanks stay as they were written, and an "@" always counts as a mention's. */
 export function resolveToolPath(path: string, cwd: string, platform = process.platform): string {
   let plain = path.replace(/^@/, "");
   if (platform === "win32") plain = plain.replace(SHELL_DRIVE, "$1:\\");
@@ -19,8 +19,15 @@ export function resolveToolPath(path: string, cwd: string, platform = process.pl
   return plain.startsWith("file://") ? fileURLToPath(plain) : resolve(cwd, plain);
 }
 
+/** Models keep the "@" of files that people mention, but there are also names such as "@types". */
+export function findToolPath(path: string, cwd: string): string {
+  const top = /^@[^/\\]*/.exec(path)?.[0];
+  const isName = top !== undefined && existsSync(findWithBlanks(resolve(cwd, top)));
+  return findWithBlanks(isName ? resolve(cwd, path) : resolveToolPath(path, cwd));
+}
+
 /** A name counts as it was written, unless there is only one with usual blanks. */
-export function findWithBlanks(path: string): string {
+function findWithBlanks(path: string): string {
   const parent = dirname(path);
   if (path.search(OTHER_BLANKS) < 0 || parent === path || existsSync(path)) return path;
   const folder = findWithBlanks(parent);
@@ -29,14 +36,20 @@ export function findWithBlanks(path: string): string {
   return !existsSync(written) && existsSync(usual) ? usual : written;
 }
 
-/** The agent loop takes all blanks in a path for usual ones, and would use another file. In an address it leaves them. */
-export function keepingBlanks(tool: LoopTool, cwd: string): LoopTool {
+/**
+ * The agent loop takes all blanks in a path for usual ones, and leaves out an "@" at its start, so it would use another file.
+ * An address it takes as it is.
+ */
+export function keepingNames(tool: LoopTool, cwd: string): LoopTool {
   return {
     ...tool,
     async execute(id, input, ...rest) {
       const { path } = input as { path?: unknown };
-      if (typeof path !== "string" || path.search(OTHER_BLANKS) < 0) return tool.execute(id, input, ...rest);
-      const address = pathToFileURL(findWithBlanks(resolveToolPath(path, cwd))).href;
+      if (typeof path !== "string") return tool.execute(id, input, ...rest);
+      const file = findToolPath(path, cwd);
+      const isUsual = file === resolveToolPath(path, cwd) && path.search(OTHER_BLANKS) < 0;
+      if (isUsual) return tool.execute(id, input, ...rest);
+      const address = pathToFileURL(file).href;
       const nameAsWritten = (text: string) => text.replaceAll(address, () => path);
       const result = await tool.execute(id, { ...(input as object), path: address }, ...rest).catch((error) => {
         throw new Error(nameAsWritten(errorMessage(error)), { cause: error });
