@@ -5,6 +5,7 @@ import { X } from "lucide-react";
 import { memo, useState } from "react";
 import { MessageMarkdown } from "../rendering/markdown/message-markdown.tsx";
 import { useSmoothStreamingText } from "../rendering/markdown/smooth-streaming.ts";
+import { KEEP_LINES } from "../rendering/markdown/text-nodes.ts";
 import { ElapsedSpinner } from "../rendering/parts/elapsed-spinner.tsx";
 import { MessageContent, MessageHeader, MessageItem } from "../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../rendering/parts/message-time.ts";
@@ -113,7 +114,7 @@ function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isP
             <ReasoningContent text={reasoning} />
           </Reasoning>
         )}
-        {text && <MessageMarkdown text={text} />}
+        {text && <MessageMarkdown text={text} plugins={KEEP_LINES} />}
         {isStreaming && waiting && <BusyNotice message={waiting.message} until={waiting.until} />}
         {isStreaming && !waiting && !text && !reasoning && <ThinkingIndicator startedAt={startedAt} />}
       </MessageContent>

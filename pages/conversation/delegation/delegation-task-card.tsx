@@ -7,6 +7,7 @@ import { Bot, Check } from "lucide-react";
 import { memo, useState } from "react";
 import { toast } from "sonner";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { KEEP_LINES } from "../../rendering/markdown/text-nodes.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { agentStreamErrorsAtom, runStateAtomFamily } from "../../state/runs.ts";
 import { workspacesAtom } from "../../state/sessions.ts";
@@ -98,7 +99,7 @@ export default memo(function DelegationTaskCard({ session, onMention }: Delegati
             <p className="text-ink-soft text-xs">任务卡里的回复只发给{name}。</p>
           </>
         ) : reply ? (
-          <MessageMarkdown text={reply} basePath={record.filesPath} className="select-text" />
+          <MessageMarkdown text={reply} plugins={KEEP_LINES} basePath={record.filesPath} className="select-text" />
         ) : (
           <Progress sessionId={id} isRunning={isRunning} />
         )}

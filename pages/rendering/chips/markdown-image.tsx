@@ -35,7 +35,7 @@ function LocalImage({ source, alt }: { source: string; alt: string }) {
         onClick={() => setIsOpen(true)}
       >
         <img
-          data-local-markdown-image="true"
+          data-local-markdown-image={source}
           src={picture}
           alt={alt}
           className="max-h-105 max-w-full rounded-lg border border-line"

@@ -9,7 +9,7 @@ import { HTML_PLUGINS, NOTE_NAMES } from "./drawn-blocks.tsx";
 import { MARKDOWN_GRAMMAR } from "./markdown-blocks.ts";
 import { WebLink } from "./markdown-elements.tsx";
 import { PlainMarkdown } from "./plain-markdown.tsx";
-import { remarkHtmlParagraphs } from "./text-nodes.ts";
+import { KEEP_LINES, remarkHtmlParagraphs } from "./text-nodes.ts";
 
 beforeEach(() => {
   const { window } = parseHTML("<html><body></body></html>");
@@ -37,7 +37,7 @@ async function drawAll(steps: ReactNode[]): Promise<string> {
 const readAtOnce = (text: string) => (
   <div className="markdown">
     <Markdown
-      remarkPlugins={[...MARKDOWN_GRAMMAR, remarkHtmlParagraphs]}
+      remarkPlugins={[...MARKDOWN_GRAMMAR, ...KEEP_LINES, remarkHtmlParagraphs]}
       rehypePlugins={HTML_PLUGINS}
       remarkRehypeOptions={NOTE_NAMES}
       components={{ a: ({ href = "", children }) => <WebLink target={href}>{children}</WebLink> }}

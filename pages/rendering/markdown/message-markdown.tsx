@@ -1,6 +1,7 @@
 // Renders all formatted texts on pages: replies, messages of people, and results that contain Markdown.
 import "katex/dist/katex.min.css";
 import "./markdown.css";
+import "./copied-html.ts";
 import { memo, useMemo } from "react";
 import type { Components } from "react-markdown";
 import type { PluggableList } from "unified";

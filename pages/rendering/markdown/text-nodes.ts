@@ -25,10 +25,13 @@ export const textNode = (value: string): Text => ({ type: "text", value });
 
 export const linkNode = (url: string, text: string): Link => ({ type: "link", url, children: [textNode(text)] });
 
-/** Keeps single newlines in messages of people, which Markdown would ignore. */
+/** Keeps single newlines, which Markdown would ignore. People and models mean them, writers of files often don't. */
 export function remarkSoftBreaks() {
   return (tree: Root) => replaceTexts(tree, ({ value }) => (value.includes("\n") ? withBreaks(value) : null));
 }
+
+/** The plugins for texts of models. */
+export const KEEP_LINES = [remarkSoftBreaks];
 
 const withBreaks = (text: string) =>
   text

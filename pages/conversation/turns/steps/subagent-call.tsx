@@ -4,6 +4,7 @@ import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { ChevronRight, MessageSquareText } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
+import { KEEP_LINES } from "../../../rendering/markdown/text-nodes.ts";
 import { formatDuration } from "../../../rules/elapsed-time.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { hasFailed, useSubagentUsage, useToolResults } from "../messages/tool-results.ts";
@@ -87,7 +88,7 @@ function SubagentAnswer({ toolUseId, text }: { toolUseId: string; text: string }
   const { durationMs = 0, totalTokens = 0, toolUses = 0 } = usage ?? {};
   return (
     <div className="px-2 py-1 text-ink-soft">
-      {parsed.text && <MessageMarkdown text={parsed.text} className="text-[0.93em]" />}
+      {parsed.text && <MessageMarkdown text={parsed.text} plugins={KEEP_LINES} className="text-[0.93em]" />}
       {usage && (
         <p className="flex gap-3 py-1 text-xs tabular-nums">
           {durationMs > 0 && <span>{formatDuration(durationMs)}</span>}

@@ -4,6 +4,7 @@ import { withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import { memo } from "react";
 import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
 import { useSmoothStreamingText } from "../../../rendering/markdown/smooth-streaming.ts";
+import { KEEP_LINES } from "../../../rendering/markdown/text-nodes.ts";
 import { SubagentCall } from "./subagent-call.tsx";
 import { ToolCall } from "./tool-call.tsx";
 
@@ -67,7 +68,7 @@ function DrawnBlock({ block, index, isLive, isDimmed, childBlocks = [] }: TurnBl
 
 function TurnText({ text, isLive }: { text: string; isLive: boolean }) {
   const { displayedContent } = useSmoothStreamingText({ content: text, isStreaming: isLive });
-  return <MessageMarkdown text={displayedContent} />;
+  return <MessageMarkdown text={displayedContent} plugins={KEEP_LINES} />;
 }
 
 function Thinking({ text, isLive }: { text: string; isLive: boolean }) {
@@ -75,7 +76,7 @@ function Thinking({ text, isLive }: { text: string; isLive: boolean }) {
   return (
     <div data-agent-thinking-block="">
       <div data-agent-thinking-content="" className="text-ink-soft [&_*]:font-normal">
-        <MessageMarkdown text={displayedContent} className="text-[0.87em]" />
+        <MessageMarkdown text={displayedContent} plugins={KEEP_LINES} className="text-[0.87em]" />
       </div>
     </div>
   );
