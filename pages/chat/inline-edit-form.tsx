@@ -6,6 +6,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "re
 import { DraftNote } from "../drafts/draft-note.tsx";
 import { useDraft } from "../drafts/use-draft.ts";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
+import { getPastedFiles } from "../rules/pasted-files.ts";
 import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import type { PendingAttachment } from "../state/composer.ts";
 import { classNames } from "../ui/class-names.ts";
@@ -53,9 +54,10 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
     (isSend ? submit : onCancel)();
   };
   const onPaste = (event: ClipboardEvent) => {
-    if (event.clipboardData.files.length === 0) return;
+    const files = getPastedFiles(event.clipboardData);
+    if (files.length === 0) return;
     event.preventDefault();
-    addFiles([...event.clipboardData.files]);
+    addFiles(files);
   };
   return (
     <form

@@ -9,6 +9,7 @@ import { createDocumentLinks } from "./document-links.ts";
 import { taskNodes } from "./list-nodes.ts";
 import { createMarkdownImageNode, createMarkdownVideoNode } from "./media-nodes.ts";
 import type { FileAccessReference } from "./media-source.ts";
+import { pastedCode } from "./pasted-code.ts";
 import { mathBlock, mathInline, rawHtmlBlock, rawHtmlInline } from "./raw-nodes.ts";
 
 /**
@@ -54,6 +55,7 @@ export function createDocumentExtensions(
     }),
     createDocumentLinks(access),
     documentEnds,
+    pastedCode,
   ];
 }
 

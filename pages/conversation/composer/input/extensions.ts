@@ -7,6 +7,7 @@ import Placeholder from "@tiptap/extension-placeholder";
 import Underline from "@tiptap/extension-underline";
 import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
 import { common, createLowlight } from "lowlight";
+import { pastedCode } from "../../../rendering/editor/pasted-code.ts";
 
 /** Parts of the kit that are replaced by other extensions or aren't needed. */
 const NEVER: Partial<StarterKitOptions> = { codeBlock: false, link: false, underline: false, dropcursor: false };
@@ -36,5 +37,6 @@ export function createExtensions(isFormatted: boolean, getPlaceholder: () => str
     Underline,
     Link.configure({ openOnClick: false, autolink: false, linkOnPaste: false }),
     CodeBlockLowlight.configure({ lowlight: createLowlight(common) }),
+    pastedCode,
   ];
 }
