@@ -306,6 +306,8 @@ test("a write says of a new table for Excel that its Chinese lacks the byte orde
   expect(await use("a.csv", "\uFEFF姓名\n")).toBe(false);
   expect(await readFile(join(folder, "a.csv"), "hex")).toMatch(/^efbbbfe5/);
   expect(await use("a.csv", "城市\n")).toBe(false);
+  expect(await use("c.csv", "\\ufeff姓名\n")).toBe(false);
+  expect(await readFile(join(folder, "c.csv"), "hex")).toMatch(/^efbbbfe5/);
   expect(await Promise.all([use("b.csv", "name\n"), use("c.md", "姓名\n")])).toEqual([false, false]);
 });
 
