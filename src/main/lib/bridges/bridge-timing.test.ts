@@ -6,6 +6,7 @@ import { createBridgeLog } from "./bridge-log.ts";
 import { BridgeRegistry } from "./bridge-registry.ts";
 import { PendingAttachments } from "./pending-attachments.ts";
 import { sendOnceOnline } from "./platform-requests.ts";
+import { RecentIds } from "./recent-ids.ts";
 import { StrangerReplies } from "./sender-gate.ts";
 import type { WeChatUpdates } from "./wechat-client.ts";
 import { loadWeChatCursor } from "./wechat-config.ts";
@@ -133,4 +134,10 @@ test("a stranger is told his id at most once a minute", () => {
     return replies.next("zhou") !== undefined;
   });
   expect(told).toEqual([true, false, true]);
+});
+
+test("a message that is delivered again hours later is recognised behind all that a busy group has written since", () => {
+  const ids = new RecentIds();
+  for (let count = 0; count < 1000; count++) ids.add(`${count}`);
+  expect([ids.add("0"), ids.add("new")]).toEqual([false, true]);
 });
