@@ -23,8 +23,8 @@ interface Pair {
 }
 
 type Sides = readonly [before: string, after: string];
-/** What kinds of things stand beside each piece, and the other half of a quote or bracket. */
-type Places = Map<Pair, { sides: Sides; other?: Pair }>;
+/** What kinds of things stand beside each piece, whether its line has Chinese, and the other half of a quote or bracket. */
+type Places = Map<Pair, { sides: Sides; isInChinese: boolean; other?: Pair }>;
 
 /** Neighbouring lines with more are written as the model has them. */
 const MOST_CHANGES = 2000;
@@ -34,7 +34,9 @@ const SIGN = /^[^\p{L}\p{N}\n]+$/u;
 const QUOTE = /["']/;
 /** What follows a quote that closes. */
 const CLOSED = /[\s,:;)\]}]/;
+const CHINESE_TEXT = /[\u3001-\u30ff\p{Script=Han}]/u;
 const CHINESE = "文";
+const WORD = "a";
 const SIGNS = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 const UNDIVIDED = /(…+|[\d０-９]+)/;
 
@@ -202,30 +204,44 @@ function staysInPlace(pair: Pair, before: Places, after: Places): boolean | unde
   const isQuote = QUOTE.test(pair.said);
   const isEnglish = !was.flat().includes(CHINESE);
   if (isEnglish && (isQuote || pair.said.startsWith("-"))) return true;
-  if (!isQuote) return was.some((sides, index) => isAlike(sides, is[index]!, pair.said));
+  const { isInChinese } = after.get(pair)!;
+  const hasNewWord = (sides: Sides, now: Sides) => isInChinese && isBesideNewWord(sides, now);
+  if (!isQuote) {
+    return (
+      was.some((sides, index) => isAlike(sides, is[index]!, pair.said)) ||
+      was.every((sides, index) => hasNewWord(sides, is[index]!))
+    );
+  }
   // The other half lies outside of the edit.
   if (!other) return true;
   const outside = ([one, two]: Sides[]): Sides => (OPENING.test(pair.own) ? [one![0], two![1]] : [two![0], one![1]]);
-  return isAlike(outside(was), outside(is), pair.said) || undefined;
+  return isAlike(outside(was), outside(is), pair.said) || hasNewWord(outside(was), outside(is)) || undefined;
 }
 
 /** Whether a sign still touches Chinese text, or else the same kinds of things. A blank may indent any text. */
 function isAlike(was: Sides, is: Sides, sign: string): boolean {
-  if (sign === " " && was[0] === is[0]) return true;
+  if (sign === " " && was[0] === is[0] && /\s/.test(is[0])) return true;
   const isParted = /[,:;]/.test(sign) && is[1] === " ";
   return (is.includes(CHINESE) && !isParted) || was.every((side, index) => side === is[index]);
 }
 
+/** As when "联系部门：" becomes "联系ACME：". */
+const isBesideNewWord = (was: Sides, is: Sides): boolean =>
+  was.some((side, index) => side === is[index] && was[1 - index] === CHINESE && is[1 - index] === WORD);
+
 function findPlaces(pairs: readonly Pair[], around: Sides): Places {
   const text = around[0].slice(-1) + pairs.map(({ said }) => said).join("") + around[1].slice(0, 1);
+  const areChinese = text.split("\n").map((line) => CHINESE_TEXT.test(line));
   const places: Places = new Map();
   const open: Pair[] = [];
   let start = around[0] ? 1 : 0;
+  let line = around[0].endsWith("\n") ? 1 : 0;
   for (const pair of pairs) {
     const end = start + pair.said.length;
     const sides: Sides = [kindOf(text[start - 1]), kindOf(text[end])];
     start = end;
-    places.set(pair, { sides });
+    places.set(pair, { sides, isInChinese: areChinese[line]! });
+    if (pair.said.endsWith("\n")) line++;
     const other = open.at(-1);
     if (other && HALVES.includes(other.own + pair.own)) {
       places.get(pair)!.other = open.pop();
@@ -239,8 +255,8 @@ function findPlaces(pairs: readonly Pair[], around: Sides): Places {
 
 /** A letter stands for all words but Chinese ones, and each sign for itself. */
 function kindOf(sign = "\n"): string {
-  if (/[\u3001-\u30ff\p{Script=Han}]/u.test(sign)) return CHINESE;
-  return sign.replace(/[\p{L}\p{N}]/u, "a").replace(/[^\S\n]/, " ");
+  if (CHINESE_TEXT.test(sign)) return CHINESE;
+  return sign.replace(/[\p{L}\p{N}]/u, WORD).replace(/[^\S\n]/, " ");
 }
 
 /** The pairs in this part of the said text. Where a part of a pair has changed, the rest is as the model has it. */
