@@ -64,6 +64,7 @@ test.each<[text: string, ...edit: Edit, changed: string]>([
   ["“甲”“乙”", '"甲""乙"', '"丙""丁"', "“丙”“丁”"],
   ["don’t — “no”", 'don\'t - "no"', 'won\'t - "yes", he', "won’t — “yes”, he"],
   ["RUN npm install\n", "RUN npm install ", "RUN npm install --omit dev", "RUN npm install --omit dev\n"],
+  ["标题：甲\n", "标题:甲  ", "标题:甲  \n副标题", "标题：甲\n副标题\n"],
 ])("%j, where %j becomes %j, is then %j", async (text, oldText, newText, changed) => {
   expect(await change(text, [[oldText, newText]])).toBe(changed);
 });

@@ -72,10 +72,12 @@ async function changeOwnText(text: string, around: Sides, said: string, wanted: 
   // Only a part of a sign may fit, such as one dot of "…".
   if (!pairs || plainText(join(pairs)) !== plainText(said))
     throw new Error(`Could not find the exact text in ${path}. The old text must match exactly.`);
-  // Blanks at the end that only the model has. They would be missing before what it adds there.
+  // Blanks at the end that only the model has. They are needed before words that it adds there, but not before a new line.
   const blanks = pairs.at(-1)?.own === "" ? pairs.pop()!.said : "";
   const cutBlanks = (one: string) => (one.endsWith(blanks) ? one.slice(0, one.length - blanks.length) : one);
   const changes = await findChanges(cutBlanks(said), cutBlanks(wanted));
+  const last = changes.at(-1);
+  if (blanks && last?.added) last.value = last.value.replace(/^[^\S\n]+\n/, "\n");
   const written = keepInPlace(pairs, writeNumbersAlike(repeatChanges(pairs, changes)), around);
   if (written) return { oldText: join(pairs), newText: join(written) };
   throw new Error(
