@@ -243,9 +243,9 @@ export const isAboutUnnamed = (content: string): boolean =>
 
 /** "按这个来", "照刚才的格式写", "都这样写", "就这么办" at a clause's end. "按这个月的牌价" tells what is meant. */
 const POINTS_TO_RULE =
-  /(?:[按照依像跟](?:着|照)?(?:[这那](?![边里儿家]|个?[月周年])|上[面次]|刚[才刚]|前面|以上).{0,6}|[这那]样.{0,4}|[这那]么[写做弄办来干].{0,2})$/;
-/** Of the clauses beside it: "好", "写得很好", "记住了吗". */
-const TELLS_NO_RULE = /^(?:.{0,3}|.{0,6}(?:[这那好谢]|不错|满意|喜欢|麻烦|记[住得]).{0,2})$/;
+  /(?:[按照依像用](?:着|照)?[你您]?(?:[这那](?![边里儿家样么]|个?[月周年季])|上[面次]|刚[才刚]|前面|以上).{0,6}|[这那]样|[这那][样么][写做弄办来干].{0,2})$/;
+/** Of the clauses beside it: "好的", "写得很好", "记住了吗". "用宋体" tells one. */
+const TELLS_NO_RULE = /^(?:[嗯对行]?|.{0,5}(?:好|不错|满意|喜欢|可以|谢谢?|麻烦|记[住得]))[的了吗吧啊你您]{0,2}$/;
 
 /** Whether an entry means a rule that stands elsewhere. "以后都这样写：先写数字" says it itself. */
 export function pointsToUntoldRule(content: string): boolean {

@@ -201,7 +201,7 @@ test("what only points back is written out and confirmed, since it means nothing
   const refusal = String(await call("write", { topic, content: "以后报价都按这个来" }).catch(String));
   expect(refusal).toContain("看不出“以后报价都按这个来”指的是什么");
   const asked = await turn("记住，写得很好，周报都这样写");
-  for (const content of ["周报都这样写", "写得很好，周报都这样写吧", "周报照刚才的格式写"]) {
+  for (const content of ["周报都这样写", "写得很好，周报都这样写吧", "周报照刚才的格式写", "周报都用这个模板"]) {
     await expect(asked.call("write", { topic, content }), content).rejects.toThrow("指的是什么");
   }
   expect(memory.read().entries).toEqual([]);
@@ -210,7 +210,9 @@ test("what only points back is written out and confirmed, since it means nothing
   ).toMatchObject({
     entry: rule,
   });
-  expect(await asked.call("write", { topic, content: "周报先写数字，以后都这样写" })).toMatchObject({ saved: true });
+  for (const content of ["用宋体，以后都这样", "文件名按这个格式：日期_客户", "我跟这个客户是同学"]) {
+    expect(await asked.call("write", { topic, content }), content).toMatchObject({ saved: true });
+  }
 });
 
 test("a long number that the person hasn't said is checked once", async () => {
