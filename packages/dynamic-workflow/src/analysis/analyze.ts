@@ -38,7 +38,8 @@ export interface WorkflowGraphs {
 
 export type WorkflowAnalysis = Findings & (({ ok: true } & WorkflowGraphs) | ({ ok: false } & Partial<WorkflowGraphs>));
 
-export function analyzeWorkflowScript(scriptText: string): WorkflowAnalysis {
+/** `isKnown`: it was accepted before, perhaps without the checks for what a run can live with. */
+export function analyzeWorkflowScript(scriptText: string, isKnown = false): WorkflowAnalysis {
   const workflow = createWorkflowProgram(scriptText);
   const typeErrors = collectDiagnostics(workflow);
   if (typeErrors.length > 0) return stopWith(typeErrors);
@@ -55,8 +56,7 @@ export function analyzeWorkflowScript(scriptText: string): WorkflowAnalysis {
     ...collectPhaseMarkerDiagnostics(workflow, table),
     ...collectHoleDiagnostics(workflow, table),
     ...collectDuplicateActorNames(table),
-    ...collectUnawaitedSteps(workflow, table),
-    ...collectClockAndChance(workflow),
+    ...(isKnown ? [] : [...collectUnawaitedSteps(workflow, table), ...collectClockAndChance(workflow)]),
   ];
   const findings = { diagnostics, declaredArtifacts: artifacts.declaredArtifacts, modelReferences: models.references };
   if (diagnostics.some(({ code }) => !HARMLESS_TO_GRAPHS.has(code))) return { ok: false, ...findings };

@@ -10,8 +10,8 @@ import { createWorkflowProgram } from "./program.ts";
 const DIRECT_ACCESS_REFUSAL = "文件与命令操作请通过专员工具执行；当前不支持脚本直接访问文件、动态补写或独立看板。";
 const UNTYPED_ASK_REFUSAL = "每个步骤须使用 ask<T> 声明结构化交付类型，确保后续步骤拿到可核验的结果。";
 
-export function compileWorkflowSource(script: string): CompiledWorkflow {
-  const analysis = analyzeWorkflowScript(script);
+export function compileWorkflowSource(script: string, isKnown?: boolean): CompiledWorkflow {
+  const analysis = analyzeWorkflowScript(script, isKnown);
   if (!analysis.ok)
     throw new Error(analysis.diagnostics.map(({ line, message }) => `第${line}行：${message}`).join("\n"));
 

@@ -9,7 +9,7 @@ export interface ScriptLoc {
 }
 
 export interface CompileDiagnostic extends ScriptLoc {
-  /** A code of the type checker, or 9001 to 9012 for the rules of workflows. */
+  /** A code of the type checker, or 9001 to 9014 for the rules of workflows. */
   code: number;
   message: string;
 }

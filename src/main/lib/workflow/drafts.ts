@@ -140,7 +140,7 @@ export function prepareSavedWorkflow(
       values,
     });
     try {
-      checkCast(definition, await compileWorkflow(saved.script), channelId);
+      checkCast(definition, await compileWorkflow(saved.script, { isKnown: true }), channelId);
     } catch (error) {
       if (drafts.find(draft.id) && !hasStarted(draft)) dismissWorkflowDraft(workflows, draft.id);
       throw error;

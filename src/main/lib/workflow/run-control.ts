@@ -28,7 +28,7 @@ async function resume(workflows: Workflows, id: string): Promise<void> {
     if (workflowView(workflows, run).status !== "paused") throw new Error("仅暂停或中断的工作流可恢复");
     return run;
   };
-  const compiled = await compileWorkflow(readPaused("此工作流不能恢复").input.script);
+  const compiled = await compileWorkflow(readPaused("此工作流不能恢复").input.script, { isKnown: true });
   // Read again, since the run may have changed during the compilation.
   driveInBackground(workflows, readPaused("工作流已在继续运行"), compiled, String);
 }

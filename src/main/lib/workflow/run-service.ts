@@ -54,7 +54,7 @@ export async function startWorkflow(
     if (!input.name.trim() || !input.script.trim()) throw new Error("工作流名称和定义不能为空");
     requireParent();
     if (hasStarted()) return id;
-    const compiled = await compileWorkflow(input.script);
+    const compiled = await compileWorkflow(input.script, { isKnown: true });
     const workingFolder = workingFolderOf(requireParent(), workflows.agents.sessions);
     await awayDisks.ask([workingFolder]);
     if (hasStarted()) return id;

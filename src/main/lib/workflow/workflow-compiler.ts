@@ -14,7 +14,7 @@ const WORKER_PATH = fileURLToPath(new URL("workflow-compiler-worker.ts", import.
 const COMPILE_TIME_MS = 60_000;
 
 /** "end" tells the worker to end itself after its answer. Killing a process blocks the core on some systems. */
-export type CompileRequest = { script: string; timeoutMs: number } | "end";
+export type CompileRequest = { script: string; isKnown?: boolean; timeoutMs: number } | "end";
 
 const workers = new Set<Child>();
 
@@ -22,10 +22,17 @@ process.once("exit", () => {
   for (const worker of workers) worker.kill();
 });
 
-/** Rejects with an error text for the script's author. */
+/**
+ * Rejects with an error text for the script's author. Set `isKnown` for a script that was accepted before, so that a run
+ * or a saved workflow isn't lost when the checks get stricter.
+ */
 export async function compileWorkflow(
   script: string,
-  { utility = systemUtility, timeoutMs = COMPILE_TIME_MS }: { utility?: Utility; timeoutMs?: number } = {},
+  {
+    utility = systemUtility,
+    timeoutMs = COMPILE_TIME_MS,
+    isKnown,
+  }: { utility?: Utility; timeoutMs?: number; isKnown?: boolean } = {},
 ): Promise<CompiledWorkflow> {
   const env = process.env as Record<string, string>;
   const worker = utility.fork(WORKER_PATH, { name: "Velmora Workflow Compiler", env });
@@ -44,7 +51,7 @@ export async function compileWorkflow(
     reply ??= value as CompileReply;
     post("end");
   });
-  post({ script, timeoutMs });
+  post({ script, isKnown, timeoutMs });
 
   const code = await ended.promise.finally(() => {
     clearTimeout(timer);

@@ -32,7 +32,9 @@ import { EXAMPLE_SCRIPT } from "./tool-texts.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import { buildPiWorkflowTools } from "./workflow-tools.ts";
 
-vi.mock("./workflow-compiler.ts", () => ({ compileWorkflow: vi.fn(async (script) => compileWorkflowSource(script)) }));
+vi.mock("./workflow-compiler.ts", () => ({
+  compileWorkflow: vi.fn(async (script, { isKnown } = {}) => compileWorkflowSource(script, isKnown)),
+}));
 vi.setConfig({ testTimeout: 60_000 });
 
 const BOTH = 'return await Promise.all([agent("甲").ask<R>("a"), agent("乙").ask<R>("b")]);';
@@ -452,6 +454,23 @@ describe("drafts", () => {
     });
     await expect(drafts.prepareSavedWorkflow(world.workflows, world.parent, saved.id)).rejects.toThrow("模型不在了");
     expect([early, drafts.listWorkflowDrafts(world.parent)]).toEqual([["对账"], []]);
+  });
+
+  test("a saved workflow and a paused run go on with what only a new script is refused for", async () => {
+    await using world = openWorkflowWorld({ 甲: [hang, submit({ n: 1 })] });
+    const script = `interface R { n: number }\nagent("乙").ask<R>("b"); return await agent("甲").ask<R>("a");`;
+    await expect(drafts.prepareWorkflow(world.workflows, world.parent, { ...definition, script })).rejects.toThrow(
+      "第2行：nothing waits for this step",
+    );
+    const { id } = await drafts.prepareWorkflow(world.workflows, world.parent, definition);
+    const saved = drafts.saveWorkflowDraft(world.workflows, id);
+    writeFileSync(join(getAgentDataDir(), `workflows/saved/${saved.id}.json`), JSON.stringify({ ...saved, script }));
+    const reused = await drafts.prepareSavedWorkflow(world.workflows, world.parent, saved.id);
+    const run = await drafts.runWorkflowDraft(world.workflows, reused.id, { n: 1 });
+    await world.eventually(() => world.turns).toContain("甲");
+    await world.workflows.control(run, "pause");
+    await world.workflows.control(run, "resume");
+    expect((await world.reads("completed")).result).toEqual({ n: 1 });
   });
 
   test("no id becomes a path", async () => {

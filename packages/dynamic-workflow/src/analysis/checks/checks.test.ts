@@ -109,6 +109,7 @@ test.each<[string, ...string[]]>([
   [
     'const ch = channel<string>(); future(async () => { ch.send(await r.ask("a")); ch.close(); }); for await (const x of ch) log(x);',
   ],
+  ['return await new Promise((resolve, reject) => { r.ask("a").then(resolve, reject); });'],
   [
     "log(new Date(0).toISOString() + »new Date() + »Date.now() + Math.max(»Math.random()));",
     "9014 `new Date()` is disabled",

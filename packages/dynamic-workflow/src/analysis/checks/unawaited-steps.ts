@@ -47,8 +47,10 @@ export function collectUnawaitedSteps(workflow: WorkflowProgram, table: SiteTabl
 
   const follow = (promise: ts.Node): void => {
     const { parent } = promise;
-    if (ts.isExpressionStatement(parent)) lost.set(promise, DROPPED_MESSAGE);
-    else if (ts.isVariableDeclaration(parent)) {
+    if (ts.isExpressionStatement(parent)) {
+      // What runs in `new Promise(...)` settles that, for which others wait.
+      if (!ts.findAncestor(parent, isExecutor)) lost.set(promise, DROPPED_MESSAGE);
+    } else if (ts.isVariableDeclaration(parent)) {
       if (ts.isIdentifier(parent.name) && usesOf(parent).length === 0) lost.set(promise, DROPPED_MESSAGE);
     } else if (ts.isAwaitExpression(parent) || ts.isReturnStatement(parent) || ts.isArrowFunction(parent)) {
       const fn = ts.findAncestor(parent, isFunctionLike);
@@ -80,6 +82,8 @@ export function collectUnawaitedSteps(workflow: WorkflowProgram, table: SiteTabl
   for (const { call } of table.asks) follow(call);
   return [...lost].map(([node, message]) => diagnosticAt(workflow, node, UNAWAITED_STEP_CODE, message));
 }
+
+const isExecutor = (node: ts.Node) => isFunctionLike(node) && ts.isNewExpression(node.parent);
 
 /** Whether the promise in it is also its own value, or an element of that. */
 function isSameValue(node: ts.Node): boolean {
