@@ -13,6 +13,7 @@ test.each([
   ["what may be both", COSTS, "押金 500"],
   ["a month, where a column is called like the total", MONTHS, "3月 50 110"],
   ["an item below a deposit and a note", [...OFFER, "已付定金 - - 500元", "备注 含安装 - -"], "窗帘 60 4 240元"],
+  ["an item with another kind of size", ["品名 规格 金额", "地板 10kg 10", "合计 - 10"], "安装 上门 20"],
   ["an item with a remark", ["品名 金额 备注", "地板 10 -", "合计 10 -"], "窗帘 20 已付"],
   ["what was paid, as others are", ["名称 状态 金额", "甲 未付 10", "合计 - 10"], "乙 已付 20"],
 ])("a record below a total is told: %s", (_, rows, added) => {

@@ -15,6 +15,8 @@ const UNLIKELY_SHARE = 3;
 
 const isFigure = (text = "") => (readAmount(text, "") ?? readMoment(text)) !== undefined;
 
+const isPlain = (text = "") => (readNumber(text) ?? readMoment(text)) !== undefined;
+
 /**
  * Whether a new row below a total is rather a record: it has values where the `last` record above the total has them, and no
  * word that says otherwise. `textsIn` gives the texts of a column in all records.
@@ -22,8 +24,10 @@ const isFigure = (text = "") => (readAmount(text, "") ?? readMoment(text)) !== u
 export function isRecord(added: Texts, last: Texts, textsIn: (column: number) => Iterable<string>): boolean {
   const filled = added.flatMap((text, column) => (text.trim() === "" ? [] : { text: text.trim(), column }));
   const own = last.filter((text) => text.trim() !== "").length;
-  // A formula shows that the row carries the total on.
-  const figures = filled.filter(({ text, column }) => isFigure(last[column]) && !text.startsWith("="));
+  // A formula shows that the row carries the total on. Where "10kg" says what an item is like, "大号" may do so, too.
+  const figures = filled.filter(
+    ({ text, column }) => isFigure(last[column]) && !text.startsWith("=") && (isFigure(text) || isPlain(last[column])),
+  );
   // "含税" behind the amounts is a remark.
   const end = Math.max(...figures.map(({ column }) => column));
   // In a column for the state, "已付" belongs to a record.

@@ -65,6 +65,7 @@ test("sums of dollars are dollars, and those below yuan are told", async () => {
   const { lines, workbook } = make(abroad, sum("国外"));
   expect(lines.join()).not.toContain("注意");
   expect(await readWorkbook(workbook, "a.xlsx", { sheet: "汇总" })).toContain("B2:B4 是 $");
+  expect(make(imported("国内", "客户,金额", "丙,199", "丁,¥20"), sum("国内")).lines.join()).not.toContain("注意");
   const stack: WorkbookOperation = { op: "stack", name: "全部", sheets: ["国内", "国外"] };
   expect(make(imported("国内", "客户,金额", "丙,199"), abroad, stack).lines[2]).toContain("（没标明的、$）");
 });

@@ -110,7 +110,8 @@ export function foreignFormatOf(workbook: Workbook, table: Table, column: Column
 export function tellMixed(workbook: Workbook, table: Table): string[] {
   return table.columns.flatMap((column) => {
     const signs = [...currenciesIn(workbook, table, column).keys()];
-    return signs.length > 1
+    // Without a sign, amounts beside yuan are yuan.
+    return signs.length > 1 && signs.some((sign) => sign !== YUAN && sign !== UNKNOWN)
       ? [`注意：“${column.name}”里有几种货币（${signs.join("、")}），不能直接相加：按货币分开，或先换算成一种`]
       : [];
   });

@@ -14,6 +14,11 @@ test.each<[string, Rows, { names: number; last: number }]>([
   ["rows that wait to be filled", [["领用"], ["序号", "物品", "数量"], [1], [2], NOTE], { names: 2, last: 4 }],
   ["data without names", [["销售"], ["1月", 10, 20], ["2月", 30, 40]], { names: 1, last: 3 }],
   ["a form", [["登记表"], ["姓名", null, "性别", null], ["部门", null, "电话", null], ["意见"]], { names: 1, last: 4 }],
+  [
+    "a filled form",
+    [["登记表"], ["姓名", "张三", "性别", "男"], ["生日", "1990-02-03", "部门", "财务"], ["备注", "无"]],
+    { names: 1, last: 4 },
+  ],
   ["a list to be checked", [["检查内容，含标准", "结果", "签字"], NOTE, NOTE], { names: 1, last: 3 }],
 ])("in a new sheet, titles and notes are no part of the table: %s", (_, rows, { names, last }) => {
   const workbook = new Workbook(blankWorkbook());

@@ -26,16 +26,34 @@ function isNote(value: Scalar): boolean {
   return saysNote(text) ? !text.startsWith("单位") : text.length >= 20 && /[，。；]/.test(text);
 }
 
+const isFilled = (value: Scalar | undefined) => (value ?? "") !== "";
+
+/** Whether this is a filled form with several questions in a row: beside them, words and numbers mix. */
+function isWideForm(rows: readonly Cells[], width: number): boolean {
+  const kinds = Array.from(
+    { length: width },
+    (_, column) => new Set(rows.flatMap((row) => (isFilled(row[column]) ? isText(row[column]!) : []))),
+  );
+  const questions = kinds.filter((_, column) => column % 2 === 0);
+  const answers = kinds.filter((_, column) => column % 2 === 1);
+  return (
+    questions.length === answers.length &&
+    questions.every((kind) => !kind.has(false)) &&
+    answers.some(({ size }) => size === 2)
+  );
+}
+
 /** The part of the rows that is a table: a title may stand above the names of its columns, and notes below its data. */
 export function tableIn(rows: readonly Cells[], whole: Area): Area {
-  const filled = rows.map((row) => row.filter((value) => (value ?? "") !== ""));
+  const filled = rows.map((row) => row.filter(isFilled));
   const width = Math.max(...filled.map(({ length }) => length));
   const isFull = ({ length }: Cells) => length > width / 2;
   const head = filled.findIndex(isFull);
   const [title = []] = filled;
   const data = filled.slice(head + 1).filter(isFull);
   // Two columns of texts are what a form asks, and the answers.
-  const hasNames = areNames(filled[head] ?? []) && (width > 2 || !data.some((row) => row.every(isText)));
+  const isForm = width > 2 ? isWideForm(rows.slice(head + 1), width) : data.some((row) => row.every(isText));
+  const hasNames = areNames(filled[head] ?? []) && !isForm;
   const hasTitle = head > 0 && title.length > 0 && title.slice(1).every((value) => saysNote(textOf(value))) && hasNames;
   const last = filled.findLastIndex(isFull);
   const note = filled.findIndex((row, index) => index > last && row.length > 0 && row.every(isNote));
