@@ -16,6 +16,16 @@ const rows = [
 const april = set("D1", ["4月"], [30]);
 const total = set("E1", ["合计"], ["=B2+C2+D2"]);
 
+test("a tax is no total that has moved", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const bill = [
+    ["金额", "税", "合计"],
+    [100, "=A2*0.06", "=A2+B2"],
+  ];
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows: bill }]);
+  expect(changeWorkbook(workbook, [set("A2", [200, 12, "=A2+B2"])]).join()).toContain("表!B2 原来是公式");
+});
+
 test.each<[string, WorkbookOperation[], boolean]>([
   ["with the total beside it", [set("D1", ["4月", "合计"], [30, "=SUM(B2:D2)"])], false],
   ["before the total", [april, total], false],

@@ -31,7 +31,9 @@ export function findFixed(
     return all.flatMap(({ row, column, cell }) => {
       const text = cell.formula ? undefined : formulas.get(cell);
       if (!text) return [];
-      const summed = read(text);
+      const named = read(text);
+      // "=D2*0.06" is no total.
+      const summed = named.length > 1 || named[0]?.isRange ? named : [];
       // A new record or month was written over a total, and the total below it or on its right: that sums up both.
       const isMoved = [`row ${row}`, `column ${column}`]
         .flatMap((line) => lines.get(line) ?? [])
