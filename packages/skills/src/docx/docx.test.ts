@@ -119,6 +119,13 @@ test("a photo in a list has a line as high as itself, where the text's lines hav
   expect(rules).toEqual([["auto"], [], ["auto"]]);
 });
 
+test("a text stays on the page of the picture right below it, in Word and as a PDF", async () => {
+  const [draft, from] = ["甲\n![](高.png)\n\n1. 乙\n   ![](高.png)\n\n丙\n\n![](高.png)", join(folder, "draft.md")];
+  const { file } = openDocument(await makeDocument(draft, from));
+  expect(file.text(file.main).match(/<w:keepNext\/>/g)).toHaveLength(2);
+  expect(makePage(draft, from).html.match(/<figure style="break-before:avoid">/g)).toHaveLength(2);
+});
+
 test("a picture takes as much of the page's width as the draft says, in Word and as a PDF", async () => {
   const [draft, from] = ["![门店](门%20店.png){width=40%}\n\n![](门%20店.png){width=20%}", join(folder, "draft.md")];
   const bytes = await makeDocument(draft, from);

@@ -84,7 +84,8 @@ export function makePage(source: string, file: string): DraftPage {
     if (!picture)
       return state.applyData(node, { type: "element", tagName: "p", properties: {}, children: state.all(node) });
     const caption = picture.alt ? [element("figcaption", {}, [text(`图 ${++pictures}　${picture.alt}`)])] : [];
-    return element("figure", {}, [img(picture), ...caption]);
+    const style = node.data?.isBelowText ? "break-before:avoid" : undefined;
+    return element("figure", { style }, [img(picture), ...caption]);
   };
   const image: Handler = (_state, node) => img(node);
   const html: Handler = (_state, node) =>

@@ -57,6 +57,13 @@ test.each([
   "本产品可以在手机、平板电脑和办公室的电脑上使用，安装方法相同\niPhone 用户请更新系统",
   "兹证明李梅自2021年7月起在我公司工作，\n现任产品部经理。",
   "她笑了笑，把伞轻轻放在门边，\n　　窗外还在下雨",
+  [
+    "09:00 Registration and coffee in the foyer on the ground floor",
+    "09:45 Opening speech by the Mayor, Dr Helen Price, Main Hall",
+    "10:30 Workshop with Tom Reed on solar panels for old houses",
+    "12:15 Lunch with many thanks to Green Fork Catering, Leeds",
+    "13:30 Workshop with Priya Shah on heat pumps for tall houses",
+  ].join("\n"),
 ])("lines end where they do in the draft: %s", (text) => {
   expect(read(text.replace("林", "**林**"))).toEqual([`paragraph: ${text}`]);
 });
@@ -69,13 +76,18 @@ test.each([
     /.{1,60}(?: |$)/g,
     "The Board of Meridian **Outdoor** GmbH met Anna Miller in Cologne, Germany ".repeat(5).trim(),
   ],
-])("lines of wrapped text go on, except before a number: %s", (_, line, text) => {
+  [
+    "German, with a line that begins with a day",
+    /.{1,60}(?: |$)/g,
+    "Die Firma Meridian **Outdoor** sperrt die Straße vor dem Haus ab 12. Juni für Autos ".repeat(5).trim(),
+  ],
+])("lines of wrapped text go on, except before a number and an address: %s", (_, line, text) => {
   const lines = text.match(line)!;
   const [first] = lines;
-  const draft = `${lines.join("\n")}\n\n${first}\n2.1 ${first}\n[3] ${first}`;
+  const draft = `${lines.join("\n")}\n\n${first}\n2.1 ${first}\n[3] ${first}\ninfo@a.example`;
   const [whole, points] = read(draft);
   expect(whole).toBe(`paragraph: ${text.replaceAll("*", "")}`);
-  expect(points?.split("\n")).toHaveLength(3);
+  expect(points?.split("\n")).toHaveLength(4);
 });
 
 test("a small letter behind a long line goes on, and pictures stand apart from the lines above and below", () => {
@@ -128,6 +140,7 @@ test.each([
   "尺寸（长*宽*高）120*60*75，另有 80*40*75",
   "单价*3*12个月，金额*5%*30",
   "总价=（单价+运费）*数量*税率",
+  "违约金为欠款*0.05%*天数",
   "面积为a*b，运费为单价*件数，共3箱*5件*20元，a*b*c",
   "139****0172，尾号****8000，张**、李**、王*、赵*，张*丰、李*梅",
   "8~10 点，12~15 点",

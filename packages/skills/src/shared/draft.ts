@@ -15,6 +15,10 @@ declare module "mdast" {
     /** How much of the page's width the picture may take. */
     percent?: number;
   }
+  interface ParagraphData {
+    /** Whether it is a picture right below a text, which shall be on the same page. */
+    isBelowText?: boolean;
+  }
 }
 
 export interface Draft {
@@ -225,8 +229,9 @@ function partPictures(node: Nodes): void {
     const parts: Paragraph[] = [];
     for (const line of linesOf(child)) {
       const last = parts.at(-1);
-      if (last && !holdsPictures(last) && !holdsPictures(line)) last.children.push({ type: "break" }, ...line.children);
-      else parts.push(line);
+      if (!last || holdsPictures(last)) parts.push(line);
+      else if (holdsPictures(line)) parts.push({ ...line, data: { isBelowText: true } });
+      else last.children.push({ type: "break" }, ...line.children);
     }
     return parts;
   }) as typeof node.children;

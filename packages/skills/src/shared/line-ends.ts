@@ -6,8 +6,10 @@ const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
 
 const SENTENCE_END = /[。！？：；.!?:]["'”’」』）)\]*_~]*$/;
 
-/** Such as "[3]", "2、", "（一）", "2.1 " and "•", or the blanks before an indented paragraph. */
-const POINT = /^(?:[（([【]?[\d一二三四五六七八九十]+(?:[、）)\]】]|\.(?!\d)|(?:\.\d+)+\s)|[①-⑳•·\u3000])/;
+/** Such as "[3]", "2、", "（一）", "2.1 " and "•", or the blanks before an indented paragraph, but no day as in "30. Juni". */
+const POINT = /^(?:[（([【]?[\d一二三四五六七八九十]+(?:[、）)\]】]|\.(?![\d\s])|(?:\.\d+)+\s)|[①-⑳•·\u3000])/;
+
+const LONE_ADDRESS = /^\S+[@.]\S+\p{L}$/u;
 
 /** No address such as "info@a.cn", which stands on a line of its own. */
 const SMALL_WORD = /^\p{Ll}(?![^\s]*[@./]\p{L})/u;
@@ -53,17 +55,20 @@ export function joinWraps(root: Root, source: string): Root {
 function findWraps(lines: readonly Line[]): Set<number> {
   const isFull = ({ width, widthWithNext }: Line, wrap: number) => width <= wrap * 1.05 && widthWithNext > wrap;
   const long = lines.filter(({ width }) => width >= SHORTEST_WRAP);
-  let [wrap, most] = [0, 0];
+  let [wrap, full]: [number, Line[]] = [0, []];
   for (const width of new Set(long.map(({ width }) => width))) {
-    const count = long.filter((line) => isFull(line, width)).length;
-    if (count > most) [wrap, most] = [width, count];
+    const found = long.filter((line) => isFull(line, width));
+    if (found.length > full.length) [wrap, full] = [width, found];
   }
-  const isWrapped = most >= FEWEST_WRAPS && most >= long.length / 2;
+  const isWrapped =
+    full.length >= Math.max(FEWEST_WRAPS, long.length / 2) &&
+    // Lines that all begin with a capital letter or a number are a list, even if they are equally long.
+    full.some(({ text, next }) => /^[\p{Ll}\p{Script=Han}]/mu.test(`${text}\n${next}`));
   const goesOn = (line: Line) => {
     const { text, next, width } = line;
     if (!next) return false;
     if ([SENTENCE_END, PICTURE_LAST].some((end) => end.test(text))) return false;
-    if ([POINT, PICTURE_FIRST].some((start) => start.test(next))) return false;
+    if ([POINT, LONE_ADDRESS, PICTURE_FIRST].some((start) => start.test(next))) return false;
     return (
       (isWrapped && isFull(line, wrap)) ||
       (width >= SHORTEST_WRAP && SMALL_WORD.test(next) && !CHINESE.test(text.at(-1)!))

@@ -55,8 +55,8 @@ function areMeant(before: string, words: string, after: string): boolean {
     // "总价=单价*数量*税率", but not "统计量*t*值=2.1".
     /[=＝]\s*[^，。；\s]*$/.test(before) ||
     (words.length > 1 && /^[^，。；\s]*[=＝]/.test(after)) ||
-    // "长*宽*高", "单价*3*月数"
-    /^([长宽高厚深]|[\d.,]+)$/.test(words) ||
+    // "长*宽*高", "单价*3*月数", "欠款*0.05%*天数"
+    /^([长宽高厚深]|[\d.,]+%?)$/.test(words) ||
     // "a*b*c", "a*b and c*d"
     (/[a-z\d)]$/i.test(before) && /^[a-z\d(]/i.test(after) && /^[a-z]$|\s/i.test(words)) ||
     // "苹果*5箱*20元"
