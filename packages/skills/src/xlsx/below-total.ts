@@ -4,7 +4,7 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isRecord, SETTLEMENT } from "../shared/below-total.ts";
 import { isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
-import { findTable, isBelowData, isTotal } from "./table.ts";
+import { firstRecord, isBelowData, isTotal } from "./table.ts";
 
 interface List {
   first: number;
@@ -16,7 +16,7 @@ interface List {
 export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List | undefined {
   if (!sheet.used || row <= sheet.used.top) return undefined;
   // A column may be called "合计".
-  const { first } = findTable(workbook, sheet);
+  const first = firstRecord(workbook, sheet);
   const textsOf = (at: number) => rowTexts(workbook, sheet, at);
   const isOther = (at: number) => isEmptyRow(sheet, at) || isBelowData(textsOf(at));
   const isPassed = (at: number) => isOther(at) || textsOf(at).some((text) => SETTLEMENT.test(text));

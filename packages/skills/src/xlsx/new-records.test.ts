@@ -375,3 +375,8 @@ test.each<[string, Row[], string, string]>([
   const { lines: written } = change(saved({ 表: MARKS }), write("A5", ...rows));
   expect(written[0]?.includes("重做")).toBe(sum !== "");
 });
+
+test("records are written also below a first row of blanks", () => {
+  const rows: Row[] = [[" "], ["甲", 1]];
+  expect(change(saved({ 表: rows }), write("A3", ["乙", 2])).lines).toEqual(["写入 表!A3:B3"]);
+});

@@ -16,7 +16,7 @@ import {
   type Named,
   sumsUp,
 } from "./record-formulas.ts";
-import { endsPeriod, findTable, isBelowData } from "./table.ts";
+import { endsPeriod, firstRecord, isBelowData } from "./table.ts";
 
 export interface NewRows {
   sheet: Sheet;
@@ -116,7 +116,7 @@ export class Followers {
     this.#lastTotal = this.#next ?? 0;
     while (saysTotal(workbook, sheet, this.#lastTotal) && saysTotal(workbook, sheet, this.#lastTotal + 1))
       this.#lastTotal++;
-    this.#first = sheet.used ? findTable(workbook, sheet).first : 0;
+    this.#first = firstRecord(workbook, sheet);
     // Rows above the column names aren't records.
     const isTitle = from < this.#first && !this.#hasNumbers(this.#first - 1);
     if (isTitle) this.#rows = { ...rows, records: 0 };

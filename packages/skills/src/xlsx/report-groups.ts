@@ -11,7 +11,7 @@ import { isBelowRecords, isEmptyRow } from "./new-records.ts";
 import type { Editing } from "./operations/editing.ts";
 import { type Picker, PickingFormulas, placeKey } from "./picking-formulas.ts";
 import { tellShort } from "./short-areas.ts";
-import { findSubtotals, findTable } from "./table.ts";
+import { findSubtotals, readTable } from "./table.ts";
 
 interface Records {
   source: Sheet;
@@ -30,7 +30,7 @@ export function addGroups(editing: Editing, records: ReadonlyMap<Sheet, Readonly
       .filter((row) => !isEmptyRow(source, row) && !isBelowRecords(workbook, source, row))
       .sort((one, other) => one - other);
     if (fresh.length === 0 || !workbook.sheets.includes(source)) continue;
-    const table = findTable(workbook, source);
+    const table = readTable(workbook, source, source.used!);
     lines.push(...tellShort(workbook, table, fresh));
     const formulas = new PickingFormulas(workbook, source, fresh);
     if (formulas.all.length === 0) continue;

@@ -38,6 +38,17 @@ export const holdsRatios = (name: string) => /比[例分值]?$/.test(name.replac
 export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Table {
   const { used } = sheet;
   if (!used) throw new Problem(`工作表“${sheet.name}”是空的。`);
+  const table = readTable(workbook, sheet, used, header);
+  if (table.columns.length === 0)
+    throw new Problem(`工作表“${sheet.name}”第 ${table.header} 行没有列名。用 header 指明列名在第几行。`);
+  return table;
+}
+
+export const firstRecord = (workbook: Workbook, sheet: Sheet): number =>
+  sheet.used ? readTable(workbook, sheet, sheet.used).first : 0;
+
+/** The same as `findTable`, but there may be no columns, as where the first row has only blanks. */
+export function readTable(workbook: Workbook, sheet: Sheet, used: Area, header?: number): Table {
   const found = header ?? findHeader(workbook, sheet, used);
   const upper = [found, found - 1].find((row) => isGrouped(workbook, sheet, used, row));
   const row = upper ?? found;
@@ -50,8 +61,6 @@ export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Ta
     group = name || (part && group);
     if (group || part) columns.push({ name: group === part ? part : group + part, number });
   }
-  if (columns.length === 0)
-    throw new Problem(`工作表“${sheet.name}”第 ${row} 行没有列名。用 header 指明列名在第几行。`);
   let last = used.bottom;
   while (last >= first && isBelowData(rowTexts(workbook, { sheet, columns }, last))) last--;
   return { sheet, header: row, columns, first, last };

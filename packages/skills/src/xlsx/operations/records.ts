@@ -9,7 +9,7 @@ import { growFrames } from "../growing-frames.ts";
 import { insertRows, nameSome, tellMissed } from "../insert-rows.ts";
 import { Followers, isBelowRecords, isEmptyRow, lastRecord } from "../new-records.ts";
 import { asCopied, type InCell, isCarriedOn, isOfRecord, sumsUp } from "../record-formulas.ts";
-import { findTable, isBelowData, isNote } from "../table.ts";
+import { firstRecord, isBelowData, isNote } from "../table.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 import { putAll } from "./writing.ts";
@@ -87,7 +87,7 @@ interface Model {
 /** Finds the columns whose formulas are continued in the new rows. */
 function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<number, Model> {
   const found = new Map<number, Model>();
-  const first = sheet.used ? findTable(workbook, sheet).first : 0;
+  const first = firstRecord(workbook, sheet);
   // A formula among plain numbers is an exception, unless it continues them, like a balance. Months above it may be names.
   const isAmongNumbers = ({ row, column }: InCell) => {
     if (row === first && row < from) return false;
