@@ -20,6 +20,7 @@ import { INSTALLED_MARK, nodeProgram } from "../../src/main/lib/updater/installa
 import type { ReleaseConfig } from "../../src/main/lib/updater/release-config.ts";
 import { OWN_NODE_PACKAGES } from "../bootstrap.mjs";
 import { installerFor } from "../installed/launchers.ts";
+import { packProcesses } from "./pack-processes.ts";
 
 export const TARGETS = ["win32-x64", "darwin-arm64", "darwin-x64", "linux-x64"];
 
@@ -78,6 +79,7 @@ export async function makeArchive({ root, target, config, file }: ArchiveOrder):
     takeNode(folder, target, os);
     for (const name of [...FOR_NPM, "node_modules/@velmora"]) rmSync(join(folder, name), { recursive: true });
     dropUnused(join(folder, "node_modules"), target);
+    await packProcesses(root, folder);
 
     const installer = installerFor(os);
     writeFileSync(join(folder, installer.name), installer.text, { mode: 0o755 });

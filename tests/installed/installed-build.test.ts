@@ -52,6 +52,12 @@ test("an archive is installed, works without Node.js, survives a version that ca
   await lin.say("写一份，再读两份");
   await expect.poll(app.service.toldToModel, { timeout: 60_000 }).toMatch(/季度收入.*周报/s);
 
+  // The core runs from packed code, and its errors name their place in the sources.
+  await app.page.evaluate(() => pageBridge.createAgentWorkspace(null as never).catch(() => {}));
+  const place = () => /createAgentWorkspace \((.*):\d+:\d+\)/.exec(app.log())?.[1];
+  const sources = join(home, "versions", version, "src");
+  await expect.poll(place).toBe(join(sources, "main/lib/workspace-setup/workspace-lifecycle.ts"));
+
   const card = () => app.page.getByRole("region", { name: "软件更新详情" });
   const download = async (next: string, from: string) => {
     const archive = join(feed.folder, `${next}.tgz`);
