@@ -56,6 +56,8 @@ test("a new document gets the formatting that its draft asks for, without cuttin
   ]);
   // The addressees and the last greeting aren't indented.
   expect(blocks.map((block) => descendants(block, "w:ind").length)).toEqual([0, 1, 0, 0, 1]);
+  const minutes = openDocument(await makeDocument(DRAFT.replace("各部门：", "现将会议情况纪要如下："), "-"));
+  expect(descendants(minutes.blocks[1]!, "w:ind")).toEqual([]);
   // Nor is a text indented twice.
   expect(blocks.at(-2)!.textContent).toBe("此致");
   const distances = descendants(file.xml("word/styles.xml"), "w:spacing").filter((entry) => attribute(entry, "w:line"));

@@ -61,8 +61,8 @@ function areMeant(before: string, words: string, after: string): boolean {
     (/[a-z\d)]$/i.test(before) && /^[a-z\d(]/i.test(after) && /^[a-z]$|\s/i.test(words)) ||
     // "苹果*5箱*20元"
     (/^\d/.test(words) && /^\d/.test(after)) ||
-    // In two parts of the sentence: "面积为a*b，运费为单价*件数", "张*丰、李*梅"
-    /[*，。；]|[,;](?!\s)|^\p{Script=Han}[、（\s]/u.test(words)
+    // In two parts of the sentence or two lines: "面积为a*b，运费为单价*件数", "张*丰、李*梅"
+    /[*，。；\n]|[,;](?!\s)|^\p{Script=Han}[、（\s]/u.test(words)
   );
 }
 
