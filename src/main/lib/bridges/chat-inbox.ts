@@ -36,7 +36,7 @@ export class ChatInbox {
     if (!text.trim()) {
       if (received.length === 0) return;
       const counts = countAttachments(this.#pending.add(chatId, received));
-      return reply(`📎 已收到 ${counts.join("和 ")}，请继续发送文字消息以触发处理。`);
+      return reply(`📎 已收到 ${counts.join("和 ")}，请继续发送文字消息以触发处理。`, true);
     }
     if (isCommand(text)) {
       this.#pending.add(chatId, received);
@@ -47,7 +47,7 @@ export class ChatInbox {
     if (attachments.length === 0) return this.runs.start(message);
     const keepFor = (reason: string) => {
       this.#pending.add(chatId, attachments);
-      return reply(reason);
+      return reply(reason, true);
     };
     if (this.runs.isActive(chatId)) return keepFor(`❌ 上一条消息仍在处理中，${this.#noun}已暂存，请稍候再试`);
     const binding = ensureBinding(this.#bot, chatId);

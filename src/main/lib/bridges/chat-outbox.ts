@@ -1,6 +1,7 @@
 // What a DingTalk or WeChat bot sends to its chats, one text after another. If the platform refuses a text, it waits with
 // all that follows it until somebody writes in the chat again. Trying earlier would make WeChat refuse for longer. What
 // waits is kept on the disk, since the next message may come after a restart.
+import { existsSync } from "node:fs";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
@@ -72,7 +73,8 @@ export class ChatOutbox {
     const texts = this.#waiting.get(chatId) ?? [];
     const count = texts.length;
     await this.#deliver(chatId, texts, address);
-    if (texts.length === 0 || this.#stopped.aborted) return;
+    if (texts.length === 0) return void this.#vainMessages.delete(chatId);
+    if (this.#stopped.aborted) return;
     const vain = texts.length < count ? 0 : (this.#vainMessages.get(chatId) ?? 0) + 1;
     this.#vainMessages.set(chatId, vain);
     // If the platform takes another text, it will never take this one, and the chat would be silent for ever.
@@ -125,6 +127,8 @@ export class ChatOutbox {
   }
 
   #save(): void {
+    // The file is deleted with its bot, which may still be sending a text.
+    if (this.#stopped.aborted && !existsSync(this.#rules.path)) return;
     for (const [chatId, texts] of this.#waiting) if (texts.length === 0) this.#waiting.delete(chatId);
     try {
       if (this.#isUnread) throw new Error("待发送的消息未能读取，不会被覆盖");

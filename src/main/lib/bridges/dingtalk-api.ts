@@ -3,6 +3,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { DingTalkCredentials } from "./dingtalk-stream.ts";
 import {
   DOWNLOAD_TIMEOUT_MS,
+  failureOf,
   getBotOrigin,
   MAX_DOWNLOAD_SIZE,
   postJson,
@@ -55,6 +56,6 @@ export async function postToWebhook(webhook: string, content: string): Promise<v
   if (!URL.canParse(webhook)) throw new RefusalError("没有可用的 sessionWebhook");
   const response = await postJson(webhook, { msgtype: "text", text: { content } });
   const answer: unknown = await response.json().catch(() => undefined);
-  if (!response.ok) throw new RefusalError(`HTTP ${response.status}`);
+  if (!response.ok) throw failureOf(response.status);
   if (isRecord(answer) && answer.errcode) throw new RefusalError(`errcode=${Number(answer.errcode)}`);
 }

@@ -5,7 +5,7 @@ import { existsSync, rmSync } from "node:fs";
 import type { DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { renameWhenFree } from "../../../host/busy-files.ts";
-import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
+import { getDingTalkBotBindingsPath, getDingTalkBotUnsentPath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { createBridgeLog } from "./bridge-log.ts";
 
@@ -38,7 +38,10 @@ export function resolveBotIds(bots: readonly DingTalkBotConfig[]): string[] {
 export function migrateDingTalkBindingFile(oldId: string, newId: string): void {
   const source = getDingTalkBotBindingsPath(oldId);
   const target = getDingTalkBotBindingsPath(newId);
-  if (oldId === newId || !existsSync(source)) return;
+  if (oldId === newId) return;
+  // These answers belong to the old app, which is gone.
+  rmSync(getDingTalkBotUnsentPath(oldId), { force: true });
+  if (!existsSync(source)) return;
   try {
     if (existsSync(target)) writeJsonFileAtomic(target, mergeBindings(source, target));
     else renameWhenFree(source, target);

@@ -1,4 +1,5 @@
 // The running DingTalk bots.
+import { rmSync } from "node:fs";
 import type {
   BotConnectionTest,
   BridgeStatus,
@@ -6,7 +7,7 @@ import type {
   DingTalkSingleBotConfig,
   SaveDingTalkBotInput,
 } from "@velmora/shared/types/chat-bridges.ts";
-import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
+import { getDingTalkBotBindingsPath, getDingTalkBotUnsentPath } from "../storage/config-paths.ts";
 import { BotManager } from "./bot-manager.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import type { DingTalkBridge } from "./dingtalk-bridge.ts";
@@ -51,6 +52,7 @@ export class DingTalkBridgeManager extends BotManager<DingTalkBotConfig, BridgeS
 
   override removeBot(botId: string): boolean {
     const wasRemoved = super.removeBot(botId);
+    if (wasRemoved) rmSync(getDingTalkBotUnsentPath(botId), { force: true });
     this.followChangedIds();
     return wasRemoved;
   }

@@ -78,6 +78,12 @@ export async function sendOnceOnline<Result>(send: () => Promise<Result>, stoppe
 /** The platform has answered that it doesn't do what it was asked for. */
 export class RefusalError extends Error {}
 
+/** For an answer that isn't "ok". After a gateway's timeout, the platform may have done what it was asked for. */
+export function failureOf(status: number, details = ""): Error {
+  const text = `HTTP ${status}${details}`;
+  return status === 504 ? new Error(text) : new RefusalError(text);
+}
+
 /** `fetch` has the real reason in its error's cause. */
 function isOffline(error: unknown): boolean {
   if (!(error instanceof Error)) return false;

@@ -46,11 +46,12 @@ export class TextRuns {
     const { needs, log, stopped, waits } = this.#bot;
     const { chatId, senderId, returnAddress, reply } = message;
     const announced = ensureBinding(this.#bot, chatId);
-    if (!announced) return reply(NO_CHANNEL);
+    if (!announced) return reply(NO_CHANNEL, true);
     const { sessionId } = announced;
     if (this.isActive(chatId)) {
       const isAsking = listAskingSessions(needs.agents).has(sessionId);
-      return reply(isAsking ? `❓ Agent 在等你回答。${WHERE_TO_ANSWER}` : "❌ 上一条消息仍在处理中，请稍候再试");
+      const reason = isAsking ? `❓ Agent 在等你回答。${WHERE_TO_ANSWER}` : "❌ 上一条消息仍在处理中，请稍候再试";
+      return reply(reason, true);
     }
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
     const title = needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || "新工作";
@@ -121,7 +122,7 @@ export class TextRuns {
         const message = payload.kind === "sdk_message" ? payload.message : undefined;
         if (message && message.type !== "system" && message.type !== "prompt_suggestion") messages.push(message);
         const waiting = describeWaiting(payload);
-        if (waiting && !stopped.aborted) reply(waiting).catch((error) => log.error("发送提示失败:", error));
+        if (waiting && !stopped.aborted) reply(waiting, true).catch((error) => log.error("发送提示失败:", error));
       },
     });
     this.#runs.delete(run);

@@ -1,7 +1,8 @@
 // The one WeChat bot: its login, its start and stop, and the status that pages show. What talks to the platform is
 // loaded when it is first needed.
+import { rmSync } from "node:fs";
 import type { WeChatCredentials, WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
-import { getWeChatBindingsPath } from "../storage/config-paths.ts";
+import { getWeChatBindingsPath, getWeChatMessagesPath, getWeChatUnsentPath } from "../storage/config-paths.ts";
 import { createBridgeLog, describeFailure } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import type { BridgeRegistryEntry } from "./bridge-registry.ts";
@@ -96,11 +97,12 @@ export class WeChatBridgeManager {
     log.info("已停止");
   }
 
-  /** Forgets the login on this computer only. */
+  /** Forgets the login, with the texts of its chat, on this computer only. */
   logout(): void {
     this.stop();
     clearWeChatCredentials();
     saveWeChatCursor("");
+    for (const path of [getWeChatUnsentPath(), getWeChatMessagesPath()]) rmSync(path, { force: true });
     log.info("已登出");
   }
 

@@ -7,7 +7,7 @@ import {
 } from "@velmora/shared/config/wechat-protocol.ts";
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { getBotOrigin, postJson, RefusalError } from "./platform-requests.ts";
+import { failureOf, getBotOrigin, postJson, RefusalError } from "./platform-requests.ts";
 import type { WeChatFileItem, WeChatImageItem } from "./wechat-media.ts";
 
 /** The platform keeps a "getupdates" request open for 40 seconds. */
@@ -97,7 +97,7 @@ export class ILinkClient {
       timeoutMs: TIMEOUTS_MS[name],
       signal,
     });
-    if (!response.ok) throw new RefusalError(`HTTP ${response.status}: ${await response.text()}`);
+    if (!response.ok) throw failureOf(response.status, `: ${await response.text()}`);
     // The types don't know the last argument yet.
     return JSON.parse(await response.text(), keepDigits as (key: string, value: unknown) => unknown);
   }

@@ -76,7 +76,9 @@ export class WeChatReceiver {
       rest: () => pause(needs.lastWords.isClosing ? 0 : REPLY_PAUSE_MS, stopped),
       post: async (chatId: string, text: string, contextToken: string) => {
         const items = [{ type: WECHAT_ITEM_TYPE.TEXT, text_item: { text } }];
-        this.#quotes.remember(await this.#client.sendMessage(chatId, items, contextToken), items);
+        const id = await this.#client.sendMessage(chatId, items, contextToken);
+        // After a logout, their file is gone.
+        if (!stopped.aborted) this.#quotes.remember(id, items);
       },
     };
     this.#outbox = new ChatOutbox(rules, log, stopped);
