@@ -57,6 +57,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
+  vi.unstubAllEnvs();
   data.remove();
   rmSync(folder, { recursive: true, force: true });
 });
@@ -105,6 +106,14 @@ test.each<[path: string, access: FileAccess | undefined, listed: boolean, change
   // Files that are visible through a link must still be in their real place.
   const gone = before.filter((entry) => !tree().includes(entry) && !entry.startsWith(`${name}/`));
   expect(gone).toEqual(deleted === "done" && before.includes(name) ? [name] : []);
+});
+
+test("the file of the providers can be opened from any session, but nothing beside it", async () => {
+  vi.stubEnv("VELMORA_PERSONAL_TEST_HOME", folder);
+  const [models, log] = ["models.json", "service.log"].map((name) => join(folder, "local-service", name));
+  for (const path of [models!, log!]) put(path);
+  expect([await ask("agent:open-file", models, s1), await ask("agent:open-file", log, s1)]).toEqual(["done", OUTSIDE]);
+  expect(await ask("agent:delete-file", models, s1)).toBe(OUTSIDE);
 });
 
 test("pages look at the copies of pictures, but change none of them", async () => {

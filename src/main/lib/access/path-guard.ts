@@ -9,6 +9,7 @@ import { getMainRepoRoot, normalizeGitRoot } from "../files/git-roots.ts";
 import { copiesFolder } from "../media/picture-files.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { getAgentWorkspacesDir, getAppTempDir } from "../storage/config-paths.ts";
+import { findDataRoot } from "../storage/data-root.mjs";
 import { isPathWithinRoot, isUnder, realPath } from "../storage/real-path.ts";
 import {
   getWorkspaceAttachedDirectories,
@@ -34,6 +35,9 @@ export interface PathGuard {
   /** All folders and files that may be used now. */
   roots(access?: FileAccess): string[];
 }
+
+/** People open it from any session, to fill in the key of a provider of models. */
+const modelsFile = () => join(findDataRoot().root, "local-service", "models.json");
 
 type Sessions = Pick<SessionStore, "getAgentSessionMeta" | "resolveAgentCwd">;
 
@@ -76,7 +80,7 @@ export function createPathGuard(sessions: Sessions): PathGuard {
 
   function isAllowed(path: string, access?: FileAccess): boolean {
     const real = realPath(resolve(path));
-    return real !== undefined && roots(access).some((root) => isUnder(real, root));
+    return real !== undefined && (roots(access).some((root) => isUnder(real, root)) || isUnder(real, modelsFile()));
   }
 
   function judgeChange(path: string, access: FileAccess = {}): ReturnType<PathGuard["judgeChange"]> {
