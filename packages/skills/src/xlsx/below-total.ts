@@ -14,18 +14,18 @@ interface List {
 
 /** Finds the list whose total stands in this row, or above it with nothing but notes, deposits and the like between. */
 export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List | undefined {
-  if (!sheet.used || row <= sheet.used.top) return undefined;
-  // A column may be called "合计".
-  const first = firstRecord(workbook, sheet);
   const textsOf = (at: number) => rowTexts(workbook, sheet, at);
   const isOther = (at: number) => isEmptyRow(sheet, at) || isBelowData(textsOf(at));
   const isPassed = (at: number) => isOther(at) || textsOf(at).some((text) => SETTLEMENT.test(text));
   let total = row;
-  while (total > first && !isTotal(textsOf(total)) && isPassed(total)) total--;
+  while (total > 1 && !isTotal(textsOf(total)) && isPassed(total)) total--;
+  if (!isTotal(textsOf(total))) return undefined;
+  // A column may be called "合计".
+  const first = firstRecord(workbook, sheet);
   let last = total - 1;
   while (last > first && isEmptyRow(sheet, last)) last--;
   // Where parts of the list have their own sums, nobody knows to which one a record belongs.
-  if (last < first || !isTotal(textsOf(total)) || isOther(last)) return undefined;
+  if (last < first || isOther(last)) return undefined;
   // With a total further above, each part of the list has its own, and a new part may begin here.
   for (let above = first; above < last; above++) if (isTotal(textsOf(above))) return undefined;
   return { first, last, total };
