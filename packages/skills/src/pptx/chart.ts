@@ -37,6 +37,8 @@ export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors,
     dataLabelPosition: type === "line" ? "t" : isPie && !hasSlivers ? "ctr" : "outEnd",
     catAxisLabelFontSize: text.fontSize,
     catAxisLabelColor: text.color,
+    // Beside the chart, where no column or bar below 0 covers the names.
+    catAxisLabelPos: "low",
     // The first category is at the top. The library's type doesn't know this direction.
     catAxisOrientation: (kind === "bar" ? "maxMin" : "minMax") as "minMax",
     // With that direction, the scale would be at the top.
@@ -54,6 +56,12 @@ export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors,
     lineSize: 2.5,
     lineDataSymbolSize: 7,
   });
+}
+
+/** Whether the names of 12 months, or the figures above as many columns, need more than half a slide. */
+export function isWide(code: Code): boolean {
+  const { kind, series } = readChart(code);
+  return (kind === "column" || kind === "line") && series.length * series[0]!.labels.length > 8;
 }
 
 /** Between the columns of two categories, in per cent of a column. */

@@ -28,13 +28,14 @@ async function make(content: string, style?: DeckStyle) {
 }
 
 const textOf = (part: Parameters<typeof descendants>[0]) =>
-  descendants(part, "a:p").flatMap((paragraph) => paragraph.textContent?.trim() || []);
+  descendants(part, "a:p").flatMap((paragraph) => paragraph.textContent?.trimEnd() || []);
 
 test.each([
   ["below a sentence", "先看现场。\n再看图。\n![](横.png)", ["先看现场。再看图。"]],
   ["below a list", "- 甲\n- 乙\n![](横.png)", ["甲", "乙"]],
   ["in a list", "1. 甲\n\n   ![](横.png)\n2. 乙", ["甲", "乙"]],
   ["beside words", "**看** ![](横.png)", ["看"]],
+  ["before words", "- ![](横.png) 甲\n- 乙", ["甲", "乙"]],
 ])("a picture %s stands beside the words", async (_, content, texts) => {
   const { slide } = await make(content);
   expect(descendants(slide, "p:pic")).toHaveLength(1);
@@ -77,6 +78,12 @@ test.each(["panels", "tiles"] as const)(
   },
 );
 
+test("a heading of two lines doesn't make those of all cards small", async () => {
+  const { slide } = await make("## 上海<br>总部\n\n300 人\n\n## 北京\n\n120 人");
+  const heading = descendants(slide, "a:r").find((run) => run.textContent === "北京");
+  expect(attribute(child(heading, "a:rPr"), "sz")).toBe("2800");
+});
+
 test("the number of a list stands apart from its words, and a list inside begins below them", async () => {
   for (const count of [3, 12]) {
     const { deck } = await make(`${"1. 3天内\n".repeat(count)}   - 证明`);
@@ -112,6 +119,17 @@ test.each([
   const chart = chartOf((await make(`\`\`\`chart 柱状图\n月,甲,乙\n${rows.join("\n")}\n\`\`\``)).deck);
   const shown = attribute(child(descendants(chart, "c:dLbls")[0], "c:showVal"), "val");
   expect([shown, attribute(child(descendants(chart, "c:valAx")[0], "c:delete"), "val")]).toEqual(expected);
+});
+
+test("a chart of 12 months beside words has room for its figures", async () => {
+  const rows = Array.from({ length: 12 }, (_, index) => `${index + 1}月,1280`);
+  const chart = chartOf((await make(`- 甲\n\n\`\`\`chart 柱状图\n月,订单\n${rows.join("\n")}\n\`\`\``)).deck);
+  expect(attribute(child(descendants(chart, "c:dLbls")[0], "c:showVal"), "val")).toBe("1");
+});
+
+test("bars below 0 don't cover the names of their categories", async () => {
+  const chart = chartOf((await make("```chart 条形图\n地区,同比\n华东,21\n华北,-8\n```")).deck);
+  expect(attribute(child(descendants(chart, "c:catAx")[0], "c:tickLblPos"), "val")).toBe("low");
 });
 
 /** For each line, where the figures of its points stand: above, below or nowhere. */

@@ -5,7 +5,7 @@ import PptxGenJS from "pptxgenjs";
 import { hasPicture, inOneLine, parseDraft, plainText } from "../shared/draft.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { CARD_LAYOUTS, type Pen } from "./cards.ts";
-import { addChart } from "./chart.ts";
+import { addChart, isWide } from "./chart.ts";
 import { finishDeck } from "./finish.ts";
 import { defineMasters } from "./masters.ts";
 import { addPictures } from "./pictures.ts";
@@ -76,7 +76,7 @@ function putFigures(sheet: Sheet, { texts, cards, pictures, table, chart }: Slid
     putTexts(sheet, texts, lead, CARD_SIZES);
     rest = { ...rest, y: rest.y + lead.h, h: rest.h - lead.h };
   } else if (texts.length > 0) {
-    const w = rest.w * 0.42;
+    const w = rest.w * (chart && isWide(chart) ? 0.32 : 0.42);
     const isLeft = style.figure === "left";
     putTexts(sheet, texts, { ...rest, x: isLeft ? rest.x + rest.w - w : rest.x, w }, TEXT_SIZES);
     rest = { ...rest, x: isLeft ? rest.x : rest.x + w + 0.4, w: rest.w - w - 0.4 };

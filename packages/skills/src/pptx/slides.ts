@@ -73,6 +73,8 @@ function takePictures(node: Nodes): Image[] {
   const children = node.children as Nodes[];
   const taken = children.map((child) => (child.type === "image" ? [child] : takePictures(child)));
   const rest = children.filter((child, index) => taken[index]!.length === 0 || plainText(child).trim());
+  // The blank between a picture and its words would indent them.
+  if (rest[0] !== children[0] && rest[0]?.type === "text") rest[0].value = rest[0].value.trimStart();
   node.children = rest as typeof node.children;
   return taken.flat();
 }
