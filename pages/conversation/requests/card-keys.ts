@@ -84,8 +84,12 @@ export function useCardKeys(
     if (!hasKeys) return;
     let isWriting = kind !== "permission" && store.get(agentDraftAtomFamily(sessionId)) !== "";
     let lastLetterAt = performance.now();
+    let lastChoiceAt = lastLetterAt;
     const onKeyDown = (event: KeyboardEvent) => {
-      isWriting &&= event.timeStamp - lastLetterAt < TYPING_PAUSE_MS;
+      const isEnter = event.key === "Enter";
+      // Right after a choice that was ignored, Enter would send another one.
+      isWriting &&= event.timeStamp - (isEnter ? lastChoiceAt : lastLetterAt) < TYPING_PAUSE_MS;
+      if (!isEnter) lastChoiceAt = event.timeStamp;
       if (LETTER.test(event.key)) lastLetterAt = event.timeStamp;
       if (!isWriting && isKeyForCard(event) && answer(event.key)) event.preventDefault();
     };

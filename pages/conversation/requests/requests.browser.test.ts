@@ -235,10 +235,10 @@ it("ignores keys if the person is still typing when the card appears", async () 
   const type = async (...keys: [key: string, ms: number][]) => {
     for (const [key, ms] of keys) await dispatch({ key }, shownAt + ms);
   };
-  await type(["1", 0], ["Enter", 600], ["页", 1500], ["Enter", 3400]);
+  await type(["1", 0], ["Enter", 600], ["页", 1500], ["2", 3400], ["Enter", 3600]);
   expect(await answers()).toEqual([]);
   // A key that was ignored doesn't delay the answer, and after the pause, keys may follow each other quickly.
-  await type(["Enter", 3600], ["Enter", 3601]);
+  await type(["Enter", 5500], ["Enter", 5501]);
   expect(await answers()).toEqual(['{"哪里？":"室内"}']);
 });
 
