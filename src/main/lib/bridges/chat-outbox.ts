@@ -18,8 +18,11 @@ interface OutboxRules {
   path: string;
   /** The length that the platform always takes. */
   pieceLength: number;
-  /** True if a longer text is cut only after it was refused. */
-  triesWhole?: boolean;
+  /**
+   * True if a refused text has no consequences. Then a longer text is cut only after it was refused, and an answer is
+   * also tried after a refused notice.
+   */
+  canTryFreely?: boolean;
   /** Waits between two texts that were ready at the same time. */
   rest?(): Promise<void>;
   /** Fails with a `RefusalError` if the platform refuses the text. */
@@ -48,17 +51,13 @@ export class ChatOutbox {
     try {
       const stored = readJsonFileForUpdate<Record<string, unknown>>(rules.path, { accepts: isRecord }) ?? {};
       for (const [chatId, texts] of Object.entries(stored)) {
-        if (Array.isArray(texts))
-          this.#waiting.set(
-            chatId,
-            texts.filter((text) => typeof text === "string"),
-          );
+        const kept = Array.isArray(texts) ? texts.filter((text) => typeof text === "string") : [];
+        if (kept.length > 0) this.#waiting.set(chatId, kept);
       }
     } catch (error) {
       this.#isUnread = true;
       log.error("读取待发送的消息失败:", error);
     }
-    for (const chatId of this.#waiting.keys()) this.#closed.add(chatId);
   }
 
   /** Called for each message of the chat, before it is answered. What waits there goes out first. */
@@ -90,10 +89,11 @@ export class ChatOutbox {
    * is going on at the moment, so it never waits.
    */
   send(chatId: string, text: string, address: string, isNotice = false): Promise<void> {
-    const { pieceLength, triesWhole } = this.#rules;
+    const { pieceLength, canTryFreely } = this.#rules;
     return this.#inOrder(chatId, async () => {
-      const texts = triesWhole ? [text] : [...cutIntoPieces(text, pieceLength)];
-      if (!this.#closed.has(chatId)) await this.#deliver(chatId, texts, address);
+      const texts = canTryFreely ? [text] : [...cutIntoPieces(text, pieceLength)];
+      const isClosed = this.#waiting.has(chatId) || (!canTryFreely && this.#closed.has(chatId));
+      if (!isClosed) await this.#deliver(chatId, texts, address);
       if (texts.length === 0 || isNotice || this.#stopped.aborted) return;
       this.#waiting.set(chatId, [...(this.#waiting.get(chatId) ?? []), ...texts]);
       this.#save();

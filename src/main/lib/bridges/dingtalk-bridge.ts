@@ -57,7 +57,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     const rules = {
       path: getDingTalkBotUnsentPath(bot.id),
       pieceLength: REPLY_PIECE_LENGTH,
-      triesWhole: true,
+      canTryFreely: true,
       post: (_chatId: string, text: string, webhook: string) => postToWebhook(webhook, text),
     };
     this.#outbox = new ChatOutbox(rules, this.#log, this.#life.signal);
