@@ -22,6 +22,8 @@ const LONGEST_WAIT_MS = 1000;
 const TELL_DELAY_MS = 200;
 /** All files are told each time, so many of them are told less often. */
 const TELL_DELAY_PER_FILE_MS = 5;
+/** By how many times the time that it took to find out whose the files are. In a large repository, that holds a core. */
+const REST = 4;
 const INTERNAL = /[/\\]\.(?:git|context)(?:[/\\]|$)/;
 
 interface FoundChange {
@@ -114,6 +116,7 @@ export function collectChanges(
   /** Set until all has been told that was found when it went off. */
   let timer: NodeJS.Timeout | undefined;
   let hasNews = false;
+  let tookMs = 0;
   let found: ChangedFile[] = [];
   const collection: Collection = {
     folders,
@@ -124,7 +127,8 @@ export function collectChanges(
     lastCallEnded: 0,
     tellLater() {
       hasNews = true;
-      timer ??= setTimeout(tellNow, TELL_DELAY_MS + TELL_DELAY_PER_FILE_MS * collection.found.size).unref();
+      const delay = TELL_DELAY_MS + TELL_DELAY_PER_FILE_MS * collection.found.size + REST * tookMs;
+      timer ??= setTimeout(tellNow, delay).unref();
     },
   };
   const describe = (): Note => ({
@@ -134,9 +138,11 @@ export function collectChanges(
   });
   async function tellNow(): Promise<void> {
     hasNews = false;
+    const began = Date.now();
     const note = describe();
     if (notePath) writeNote(notePath, note);
     if (tell) found = await listChanges(note, found);
+    tookMs = Date.now() - began;
     if (!collections.has(collection)) return;
     tell?.(found);
     timer = undefined;

@@ -39,6 +39,7 @@ const LFS = /^(?:git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?|
 const SAFE_OPTIONS: Partial<Record<string, readonly string[]>> = {
   diff: ["--no-ext-diff", "--no-textconv", "--ignore-submodules=dirty"],
   status: ["--ignore-submodules=dirty"],
+  log: ["--no-show-signature"],
 };
 
 /** Returns the trimmed output, or undefined if the command fails. With `quiet`, that isn't logged. */

@@ -136,7 +136,7 @@ test("in a repository, only what isn't ignored and is new to Git is a run's own 
     });
   const yesterday = Date.now() - 86_400_000;
   git(yesterday, "init", "--quiet");
-  write(join(project, ".gitignore"), "coverage\nsandbox\n");
+  write(join(project, ".gitignore"), "coverage\nsandbox/*\n");
   git(yesterday, "add", ".gitignore");
   git(yesterday, "commit", "--quiet", "-m", "Begin");
   write(join(project, "pulled.md"), "by a colleague");
