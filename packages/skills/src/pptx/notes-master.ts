@@ -17,7 +17,7 @@ export function addNotesMaster(file: OfficeFile, theme: string): string {
   const sizeOf = (name: "p:notesSz" | "p:sldSz") =>
     ["cx", "cy"].map((side) => Number(attribute(child(presentation, name), side))) as [number, number];
   const [width, height] = sizeOf("p:notesSz");
-  const [across, down] = sizeOf("p:sldSz");
+  const [across, down] = child(presentation, "p:sldSz") ? sizeOf("p:sldSz") : [4, 3];
   const scale = Math.min((width * 0.8) / across, (height * 0.34) / down);
   const picture = { x: (width - across * scale) / 2, y: height * 0.125, cx: across * scale, cy: down * scale };
   const words = { x: width * 0.1, y: height * 0.48, cx: width * 0.8, cy: height * 0.4 };

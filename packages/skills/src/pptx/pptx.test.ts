@@ -140,7 +140,8 @@ test("notes can be written into a deck that has never had any, and into notes wi
   const notesOf = (part: string) => file.relations(part).find(({ kind }) => /^notes(Slide|Master)$/.test(kind))!.target;
   for (const { part } of slides) file.remove(notesOf(part), part);
   file.remove(notesOf(file.main), file.main);
-  remove(descendants(file.xml(file.main), "p:notesMasterIdLst")[0]!);
+  // A deck needn't name the size of its slides.
+  for (const name of ["p:notesMasterIdLst", "p:sldSz"] as const) remove(descendants(file.xml(file.main), name)[0]!);
   const opened = openDeck(file.save());
   changeDeck(opened, [
     { op: "notes", slide: 1, with: "先讲结论" },
@@ -153,6 +154,8 @@ test("notes can be written into a deck that has never had any, and into notes wi
   const themes = masters.map((part) => opened.file.relations(part).find(({ kind }) => kind === "theme")?.target);
   // Each master needs a theme of its own.
   expect(new Set(themes).size).toBe(2);
+  const places = masters.flatMap((part) => descendants(opened.file.xml(part), "a:off"));
+  expect(places.map((place) => Number(attribute(place, "x")))).not.toContain(Number.NaN);
 
   const emptied = openDeck(saved);
   const notes = emptied.file.relations(emptied.slides[0]!.part).find(({ kind }) => kind === "notesSlide")!.target;
