@@ -1,11 +1,22 @@
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook } from "./edit.ts";
 
 type Rows = (string | number | null)[][];
 
 const NOTE = ["备注：以上金额均含税，请在月底以前报销，逾期不再受理"];
+
+test("a note that is longer than a page is wide is wrapped below all columns", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const rows = [["项目", "金额"], ["场地", 30], [NOTE.join().repeat(3)], NOTE];
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows }]);
+  const sheet = workbook.sheet("表");
+  expect(sheet.mergedAreas()).toEqual(["A3:B3"]);
+  expect(Number(sheet.rows.get(3)?.attributes.ht)).toBeGreaterThan(60);
+  expectWhole(workbook.save());
+});
 
 test.each<[string, Rows, { names: number; last: number }]>([
   ["a title and a note", [["费用"], ["序号", "项目", "金额"], [1, "场地", 30], [], NOTE], { names: 2, last: 3 }],

@@ -28,6 +28,8 @@ const NAMING = /日期|时间|编号|序号|单号|代码|邮编|电话|手机|[
 /** "单号个数" */
 const COUNTING = /(数|合计|平均|最大|最小)$/;
 const SHARE = /率|占比|比例|%|同比|环比|增幅|涨幅|增速/;
+/** So many letters fit beside each other on a sheet of paper. */
+const PAGE_WIDTH = 95;
 /** The height of a line of text, and the smallest height of a row, in points. */
 const LINE_HEIGHT = 14;
 const ROW_HEIGHT = 19;
@@ -45,6 +47,22 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
   if (child(sheet.root, "x:pageSetup")) return;
   fitOnPaper(sheet, area);
   workbook.printedHeads.set(sheet, area.top);
+}
+
+/** A long text below a table goes over all its columns and several lines. On one line, it would make the printed page small. */
+export function wrapBelow(workbook: Workbook, sheet: Sheet, { left, right, bottom }: Area): void {
+  const columns = Array.from({ length: right - left + 1 }, (_, index) => left + index);
+  const width = columns.reduce((sum, column) => sum + sheet.width(column), 0);
+  for (const [row, { cells, attributes }] of sheet.rows) {
+    if (row <= bottom) continue;
+    const [text = "", ...others] = columns.map((column) => workbook.text(cells.get(column)));
+    if (textWidth(text) <= PAGE_WIDTH || others.length === 0 || others.some(Boolean)) continue;
+    const merged = sheet.framePart("mergeCells");
+    merged.appendChild(create(merged, "x:mergeCell", { ref: areaName({ top: row, left, bottom: row, right }) }));
+    const cell = cells.get(left)!;
+    cell.style = workbook.styles.change(cell.style ?? 0, { wrap: true, verticalAlign: "center" });
+    attributes.ht = rowHeight(Math.ceil(textWidth(text) / (width - 3)));
+  }
 }
 
 /** Columns that begin right beside a table's names become part of it, and look so down to its last row. */
@@ -199,7 +217,7 @@ function fitOnPaper(sheet: Sheet, { left, right }: Area): void {
     0,
   );
   const setup = sheet.framePart("pageSetup");
-  const orientation = right - left > 7 || width > 95 ? "landscape" : "portrait";
+  const orientation = right - left > 7 || width > PAGE_WIDTH ? "landscape" : "portrait";
   for (const [name, value] of Object.entries({ paperSize: 9, orientation, fitToHeight: 0 }))
     setAttribute(setup, name, value);
 }
