@@ -124,6 +124,8 @@ test("a text stays on the page of the picture right below it, in Word and as a P
   const { file } = openDocument(await makeDocument(draft, from));
   expect(file.text(file.main).match(/<w:keepNext\/>/g)).toHaveLength(2);
   expect(makePage(draft, from).html.match(/<figure style="break-before:avoid">/g)).toHaveLength(2);
+  // Two pictures side by side have no captions, but a line of their own.
+  expect(makePage("- 甲\n  ![](高.png) ![](高.png)", from).html).toMatch(/<p>甲<\/p>\s*<p><img/);
 });
 
 test("a picture takes as much of the page's width as the draft says, in Word and as a PDF", async () => {

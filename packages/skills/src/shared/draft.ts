@@ -224,6 +224,7 @@ function takeWidths(node: Nodes): void {
 function partPictures(node: Nodes): void {
   if (!("children" in node)) return;
   for (const child of node.children) partPictures(child);
+  const count = node.children.length;
   node.children = (node.children as Nodes[]).flatMap((child) => {
     if (child.type !== "paragraph" || !hasPicture(child)) return [child];
     const parts: Paragraph[] = [];
@@ -235,6 +236,8 @@ function partPictures(node: Nodes): void {
     }
     return parts;
   }) as typeof node.children;
+  // In HTML, they would be one line again.
+  if (node.type === "listItem" && node.children.length > count) node.spread = true;
 }
 
 const holdsPictures = (line: Paragraph) => hasPicture(line) && !plainText(line).trim();
