@@ -10,6 +10,7 @@ import { RecentIds } from "./recent-ids.ts";
 import { StrangerReplies } from "./sender-gate.ts";
 import type { WeChatUpdates } from "./wechat-client.ts";
 import { loadWeChatCursor } from "./wechat-config.ts";
+import { loginByQrCode } from "./wechat-login.ts";
 import { WeChatPoll } from "./wechat-poll.ts";
 
 const MINUTE = 60_000;
@@ -125,6 +126,21 @@ test("a chat keeps its newest attachments for ten minutes from the first", () =>
   expect(add("image", "3").map(({ name }) => name)).toEqual(["2", "3", "f"]);
   vi.advanceTimersByTime(5 * MINUTE);
   expect(pending.take("chat").map(({ name }) => name)).toEqual(["f"]);
+});
+
+test("a WeChat login ends if nobody types the digits that it asks for", async () => {
+  const answer = { qrcode: "code", qrcode_img_content: "code", status: "need_verifycode" };
+  vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json(answer));
+  const asked = Promise.withResolvers<void>();
+  const askDigits = () => {
+    asked.resolve();
+    return new Promise<string>(() => {});
+  };
+  const login = loginByQrCode(new AbortController().signal, { onCode() {}, onScanned() {}, askDigits });
+  const ended = expect(login).rejects.toThrow("二维码已过期");
+  await asked.promise;
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  await ended;
 });
 
 test("a stranger is told his id at most once a minute", () => {

@@ -16,6 +16,9 @@ import { INITIAL_BACKOFF_MS } from "./wechat-poll.ts";
 const QR_STATUS_TIMEOUT_MS = 40_000;
 /** Between an answer and the next question. */
 const QUESTION_PAUSE_MS = 1000;
+/** If nobody types the digits, the login ends, and the one before it can go on. */
+const DIGITS_TIMEOUT_MS = 5 * 60_000;
+const EXPIRED = "二维码已过期，请重新获取";
 
 export interface LoginListener {
   onCode(image: string): void;
@@ -58,11 +61,12 @@ export async function loginByQrCode(
       case "binded_redirect":
         return "bound";
       case "expired":
-        throw new Error("二维码已过期，请重新获取");
+        throw new Error(EXPIRED);
       case "verify_code_blocked":
         throw new Error("数字输错的次数太多，这个二维码已经失效，请重新扫码连接");
       case "need_verifycode":
-        digits = await listener.askDigits(digits !== "");
+        digits = (await Promise.race([listener.askDigits(digits !== ""), pause(DIGITS_TIMEOUT_MS, signal)])) ?? "";
+        if (!digits) throw new Error(EXPIRED);
         break;
       case "scaned_but_redirect":
         otherOrigin = originOf(textOf(answer.redirect_host)) ?? otherOrigin;
