@@ -72,11 +72,15 @@ test("without a network, a message that was sent is given up in ten seconds, and
   expect([await send.isEnabled(), await phone.getByLabel("消息").inputValue()]).toEqual([true, "好了吗"]);
 });
 
-test("a question is seen in browsers that don't know the screen's height without their bars", async () => {
-  const { phone } = await openSession({ changeStyle: (style) => style.replaceAll(/[\w-]+: \d+dvh;/g, "") });
+test("in older browsers a question is seen, and two lines of each text box", async () => {
+  const { phone } = await openSession({
+    changeStyle: (style) => style.replaceAll(/[\w-]+: \d+dvh;/g, "").replaceAll("field-sizing", "unknown"),
+  });
   const inView = phone.getByText("按哪个月？").evaluate((question) => {
     const { top, bottom } = question.getBoundingClientRect();
     return top >= 0 && bottom <= innerHeight;
   });
   expect(await inView).toBe(true);
+  const heights = phone.locator("textarea").evaluateAll((boxes) => boxes.map(({ offsetHeight }) => offsetHeight));
+  expect(await heights).toEqual([68, 68]);
 });

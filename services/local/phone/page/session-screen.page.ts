@@ -127,9 +127,7 @@ export function createSessionScreen(connection: Connection, sessionId: string, t
  */
 function createBox(key: string) {
   const value = sessionStorage.getItem(key) ?? "";
-  // It grows with its text, but not in older browsers.
-  const rows = CSS.supports("field-sizing", "content") ? 1 : 2;
-  const field = element("textarea", { rows, value, placeholder: "交代工作…", ariaLabel: "消息" });
+  const field = element("textarea", { rows: 1, value, placeholder: "交代工作…", ariaLabel: "消息" });
   const keep = () => sessionStorage.setItem(key, field.value);
   field.oninput = keep;
   const sendingKey = `${key}-sending`;
