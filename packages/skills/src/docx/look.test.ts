@@ -96,6 +96,13 @@ test("an official paper keeps its title beside that of its attachment, and its n
   expect(indents).toContain('<w:ind w:left="1480" w:hanging="360"/>');
 });
 
+test("the title of an attachment is one, even if the paper's own stands in its settings", async () => {
+  const draft = "---\nstyle: 公文\ntitle: 通知\n---\n# 一、责任\n\n<!-- 分页 -->\n\n附件\n\n# 名单\n\n# 一、说明";
+  const { blocks } = openDocument(await makeDocument(draft, "-"));
+  const styles = blocks.flatMap((block) => descendants(block, "w:pStyle").map((style) => attribute(style, "w:val")));
+  expect(styles).toEqual(["Title", "Heading1", "BodyText", "Title", "Heading1"]);
+});
+
 test("the formatting of existing paragraphs is changed, even if single words have their own", async () => {
   const document = openDocument(
     await makeDocument("# 方案\n\n## 背景\n\n收入**增长**。\n\n| 甲 |\n| --- |\n| 乙 |", "-"),
