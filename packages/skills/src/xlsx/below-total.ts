@@ -4,7 +4,7 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isRecord, SETTLEMENT } from "../shared/below-total.ts";
 import { isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
-import { firstRecord, isBelowData, isTotal } from "./table.ts";
+import { firstRecord, isBelowData, isNote, isTotal } from "./table.ts";
 
 interface List {
   first: number;
@@ -16,7 +16,11 @@ interface List {
 export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List | undefined {
   const textsOf = (at: number) => rowTexts(workbook, sheet, at);
   const isOther = (at: number) => isEmptyRow(sheet, at) || isBelowData(textsOf(at));
-  const isPassed = (at: number) => isOther(at) || textsOf(at).some((text) => SETTLEMENT.test(text));
+  // Below an empty row, "小计" and "已付" may be columns of another table.
+  const isPassed = (at: number) =>
+    isEmptyRow(sheet, at) ||
+    isNote(textsOf(at)) ||
+    (!isEmptyRow(sheet, at - 1) && (isOther(at) || textsOf(at).some((text) => SETTLEMENT.test(text))));
   let total = row;
   while (total > 1 && !isTotal(textsOf(total)) && isPassed(total)) total--;
   if (!isTotal(textsOf(total))) return undefined;

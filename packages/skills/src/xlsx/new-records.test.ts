@@ -376,6 +376,16 @@ test.each<[string, Row[], string, string]>([
   expect(written[0]?.includes("重做")).toBe(sum !== "");
 });
 
+test("the records of a table get their formulas also if another one with a total stands above it", () => {
+  const bills: Row[] = [
+    ["单号", "已付", "数量", "小计", "状态"],
+    ["A1", 100, 2, "=B7*C7", "已付"],
+    ["A2", 60, 3, "=B8*C8", "未付"],
+  ];
+  const { lines } = change(saved({ 表: [...BUDGET, [], ...bills] }), insert(9, ["A3", 70, 4, null, "已付"]));
+  expect(lines[0]).toContain("D 列的公式照上下行填好");
+});
+
 test("records are written also below a first row of blanks", () => {
   const rows: Row[] = [[" "], ["甲", 1]];
   expect(change(saved({ 表: rows }), write("A3", ["乙", 2])).lines).toEqual(["写入 表!A3:B3"]);
