@@ -386,6 +386,14 @@ test("the records of a table get their formulas also if another one with a total
   expect(lines[0]).toContain("D 列的公式照上下行填好");
 });
 
+test("a record above a note is in the sums of the table", () => {
+  const { lines } = change(
+    saved({ 表: [...BUDGET.slice(0, 3), ["备注：不含税"]], 总: [["金额", "=SUM(表!C2:C3)"]] }),
+    insert(4, RENT),
+  );
+  expect(lines[0]).toContain("总!B1 已延长到新行");
+});
+
 test("records are written also below a first row of blanks", () => {
   const rows: Row[] = [[" "], ["甲", 1]];
   expect(change(saved({ 表: rows }), write("A3", ["乙", 2])).lines).toEqual(["写入 表!A3:B3"]);
