@@ -200,7 +200,8 @@ async function importFiles(
 async function isNewer(packed: string, local: string): Promise<boolean> {
   const [there, here] = await Promise.all([statusOf(packed), statusOf(local)]);
   if (!there || !here || there.mtimeMs <= here.mtimeMs) return false;
-  return there.size !== here.size || (await hashFile(packed)) !== (await hashFile(local));
+  // One that another program has locked can't be compared, which must not end the import.
+  return there.size !== here.size || (await hashFile(packed)) !== (await hashFile(local).catch(() => undefined));
 }
 
 async function hashFile(path: string): Promise<string> {
