@@ -81,6 +81,8 @@ test("in older browsers a question is seen, and two lines of each text box", asy
     return top >= 0 && bottom <= innerHeight;
   });
   expect(await inView).toBe(true);
-  const heights = phone.locator("textarea").evaluateAll((boxes) => boxes.map(({ offsetHeight }) => offsetHeight));
+  const heights = phone
+    .locator("textarea")
+    .evaluateAll((boxes) => boxes.map((box) => (box as HTMLElement).offsetHeight));
   expect(await heights).toEqual([68, 68]);
 });
