@@ -16,6 +16,8 @@ const FIGURE = [0.02, 0.09] as const;
 const POINT = 0.015;
 
 type Place = "t" | "b";
+/** All others stand where the line has its figures. */
+const OWN_PLACES = ["b", undefined] as const;
 type Span = readonly [from: number, to: number];
 
 /**
@@ -43,7 +45,10 @@ export function placeFigures(series: readonly Element[]): void {
       })
       .sort((one, other) => other.at - one.at);
     const places = findPlaces(points.map(({ at }) => at));
-    for (const [order, { labels }] of points.entries()) if (places[order] !== "t") mark(labels, index, places[order]);
+    for (const [order, { labels }] of points.entries()) {
+      const place = places[order];
+      if (place !== "t") insert(labels, createFigure(labels, index, place), commonParts(labels)[0]!);
+    }
   }
 }
 
@@ -66,13 +71,14 @@ function findPlaces(points: readonly number[]): (Place | undefined)[] {
   return places;
 }
 
-/** PowerPoint gives each figure that it has saved an extension. */
+/** Whether each figure with a place or a look of its own is as it was written here. */
 function isFree(labels: Element): boolean {
   const value = (name: "c:dLblPos" | "c:showVal") => attribute(child(labels, name), "val");
-  const isArranged = (["c:tx", "c:layout", "c:extLst"] as const).some((name) =>
-    childElements(labels, "c:dLbl").some((figure) => child(figure, name)),
-  );
-  return value("c:dLblPos") === "t" && value("c:showVal") === "1" && !isArranged;
+  if (value("c:dLblPos") !== "t" || value("c:showVal") !== "1") return false;
+  return childElements(labels, "c:dLbl").every((figure) => {
+    const index = Number(attribute(child(figure, "c:idx"), "val"));
+    return OWN_PLACES.some((place) => figure.isEqualNode(createFigure(labels, index, place)));
+  });
 }
 
 function valuesOf(line: Element): Map<number, number> {
@@ -80,11 +86,14 @@ function valuesOf(line: Element): Map<number, number> {
   return new Map(points.map((point) => [Number(attribute(point, "idx")), Number(point.textContent)]));
 }
 
-function mark(labels: Element, index: number, place: Place | undefined): void {
-  const common = childElements(labels).filter((part) => !/^(dLbl|showLeaderLines|extLst)$/.test(part.localName!));
-  const look = common.map((part) => part.cloneNode(true) as Element);
-  const parts = place ? look : [create(labels, "c:delete", { val: 1 })];
-  const own = create(labels, "c:dLbl", {}, create(labels, "c:idx", { val: index }), ...parts);
-  if (place) setAttribute(child(own, "c:dLblPos")!, "val", place);
-  insert(labels, own, common[0]!);
+/** Without a place, the figure isn't shown. */
+function createFigure(labels: Element, index: number, place: Place | undefined): Element {
+  const common = commonParts(labels).map((part) => part.cloneNode(true) as Element);
+  const parts = place ? common : [create(labels, "c:delete", { val: 1 })];
+  const figure = create(labels, "c:dLbl", {}, create(labels, "c:idx", { val: index }), ...parts);
+  if (place) setAttribute(child(figure, "c:dLblPos")!, "val", place);
+  return figure;
 }
+
+const commonParts = (labels: Element) =>
+  childElements(labels).filter((part) => !/^(dLbl|showLeaderLines|extLst)$/.test(part.localName!));
