@@ -315,6 +315,26 @@ it.each([false, true])("sends and copies pasted text unchanged (formatted: %s)",
   await expect.poll(sent).toEqual([text]);
 });
 
+it("shows copied cells in columns", async () => {
+  await open();
+  await paste(page, { text: "华东\t950\n8\t1750" });
+  const starts = await field().evaluate((element) => {
+    const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    const found: number[] = [];
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text;
+      for (const { index } of text.data.matchAll(/(?<=\t)\d/g)) {
+        const range = document.createRange();
+        range.setStart(text, index);
+        range.setEnd(text, index + 1);
+        found.push(Math.round(range.getBoundingClientRect().left));
+      }
+    }
+    return found;
+  });
+  expect(starts).toEqual([starts[0], starts[0]]);
+});
+
 it("inserts dropped text like pasted text, where it is dropped", async () => {
   await open();
   await type("完");
