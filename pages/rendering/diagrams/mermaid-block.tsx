@@ -29,7 +29,7 @@ export function MermaidBlock({ code }: { code: string }) {
   );
   return (
     <CodeFrame label="Mermaid" source={code} failure="[MermaidBlock] 复制失败:" controls={controls}>
-      {svg ? <DiagramPicture svg={svg} zoom={zoom} /> : <pre>{code}</pre>}
+      {svg ? <DiagramPicture code={code} svg={svg} zoom={zoom} /> : <pre>{code}</pre>}
     </CodeFrame>
   );
 }
@@ -61,7 +61,7 @@ function useDiagram(code: string): string | null {
 }
 
 /** In a shadow root, so that the picture's styles don't affect the page or other pictures. */
-function DiagramPicture({ svg, zoom }: { svg: string; zoom: number }) {
+function DiagramPicture({ code, svg, zoom }: { code: string; svg: string; zoom: number }) {
   const host = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const root = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
@@ -74,7 +74,7 @@ function DiagramPicture({ svg, zoom }: { svg: string; zoom: number }) {
   }, [svg]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: needs the focus to be scrolled by keyboard
-    <div className="diagram" role="img" aria-label="图表" tabIndex={0}>
+    <div className="diagram" data-diagram={code} role="img" aria-label="图表" tabIndex={0}>
       <div ref={host} style={{ "--zoom": zoom } as CSSProperties} />
     </div>
   );
