@@ -90,3 +90,27 @@ test.each([
   const sheet = workbook.sheet("表");
   expect(values.map((_value, at) => workbook.value(sheet.cell(2, at + 2)))).toEqual(values);
 });
+
+test("a written sum of several currencies is told, but not one of the same", () => {
+  const file = imported("报价", "品名,单价,金额", "轴承,€5,€50", "电机,€9,€90", "减速器,$7,$70");
+  const total = (value: string): WorkbookOperation => ({
+    op: "set",
+    sheet: "报价",
+    cell: "A5",
+    value: [["合计", null, value]],
+  });
+  const again: WorkbookOperation = {
+    op: "set",
+    sheet: "报价",
+    cell: "C2",
+    value: [["=B2*10"], ["=B3*10"], ["=B4*10"]],
+  };
+  expect(make(file, again, total("=SUM(C2:C4)")).lines.join()).toContain("=SUM(C2:C4) 把几种货币（€、$）直接相加了");
+  expect(make(file, again, total("=SUM(C2:C3)+SUM(C4:C4)*0.9")).lines.join()).not.toContain("几种货币");
+});
+
+test("an amount with another currency's sign is to get its format, too", () => {
+  const file = imported("报价", "品名,单价", "轴承,$5", "电机,$9");
+  const price: WorkbookOperation = { op: "set", sheet: "报价", cell: "B3", value: "€8" };
+  expect(make(file, price).lines.join()).toContain("写成 JSON 数字，货币符号用 format 的 numberFormat 设");
+});

@@ -4,6 +4,7 @@ import { type Area, areaName } from "@velmora/documents/workbook/addresses.ts";
 import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { areasNamed } from "./record-formulas.ts";
 import { type Column, columnCells, type Table } from "./table.ts";
 
 const YUAN = "人民币";
@@ -115,4 +116,32 @@ export function tellMixed(workbook: Workbook, table: Table): string[] {
       ? [`注意：“${column.name}”里有几种货币（${signs.join("、")}），不能直接相加：按货币分开，或先换算成一种`]
       : [];
   });
+}
+
+/** Warns of a written sum of amounts in several currencies, which shows the sign of only one of them. */
+export function tellMixedSum(workbook: Workbook, sheet: Sheet, formulas: readonly unknown[]): string {
+  for (const formula of formulas) {
+    if (typeof formula !== "string" || !/^=.*\bSUM\(/i.test(formula)) continue;
+    for (const area of areasNamed(formula.slice(1), sheet.name, sheet.name)) {
+      const signs = area ? signsWithin(workbook, sheet, area) : [];
+      if (signs.length > 1)
+        return `。注意：${formula} 把几种货币（${signs.join("、")}）直接相加了：按货币分开，或先换算成一种`;
+    }
+  }
+  return "";
+}
+
+function signsWithin(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): string[] {
+  const signs = new Set<string>();
+  for (const [row, { cells }] of sheet.rows) {
+    if (row < top || row > bottom) continue;
+    for (const [column, cell] of cells) {
+      // New formulas have no value yet.
+      const isAmount = cell.formula !== undefined || typeof workbook.value(cell) === "number";
+      const sign =
+        column >= left && column <= right && isAmount && currencyOf(workbook.styles.numberFormat(cell.style));
+      if (sign) signs.add(sign);
+    }
+  }
+  return [...signs];
 }

@@ -14,6 +14,7 @@ import * as z from "zod/mini";
 import { Problem } from "../../shared/commands.ts";
 import { textOrList } from "../../shared/operations.ts";
 import { findTotalPassed } from "../below-total.ts";
+import { tellMixedSum } from "../currency.ts";
 import { type FormulaPlace, formulaPlaces, nameOfPlace } from "../formula-places.ts";
 import { nameSome } from "../insert-rows.ts";
 import { takeColumns } from "../own-columns.ts";
@@ -71,6 +72,7 @@ export const valueOperations = [
         moved,
         tellTextNumbers(workbook, sheet, area, rows),
         tellShares(workbook, sheet, area, rows),
+        tellMixedSum(workbook, sheet, rows.flat()),
       ];
       return `写入 ${name}!${areaName(area)}${notes.join("")}`;
     },

@@ -182,6 +182,10 @@ export function tellTextNumbers(
     // A column may be called "1万以下", one of texts hold "10W", and a list of facts "3小时" below a number.
     return row > first && (sums > 0 || numbers > Math.max(0, texts - amounts));
   });
+  // A number alone would keep the sign that the cell has had.
+  const sign = rows.flat().some((given) => typeof given === "string" && /\p{Sc}/u.test(given))
+    ? "，货币符号用 format 的 numberFormat 设"
+    : "";
   const days = find((given, column, row) => {
     const { first, dates, texts, days } = kindsIn(column);
     return NO_DAY.test(given) || (DAY.test(given) && row > first && dates > Math.max(0, texts - days));
@@ -190,7 +194,7 @@ export function tellTextNumbers(
     `${found.slice(0, 5).join("、")}${found.length > 5 ? ` 等 ${found.length} 格` : ""}`;
   return [
     amounts.length > 0 &&
-      `。注意：${name(amounts)} 里的数字存成了文本，不会参与求和；金额和数量要写成 JSON 数字，编号以 ' 开头`,
+      `。注意：${name(amounts)} 里的数字存成了文本，不会参与求和；金额和数量要写成 JSON 数字${sign}，编号以 ' 开头`,
     days.length > 0 &&
       `。注意：${name(days)} 里的日期存成了文本（或没有这一天），按月汇总等不会算进去；日期要写成 "2025-03-09" 这样，只当文字就以 ' 开头`,
   ]
