@@ -33,6 +33,11 @@ test("all that a shipped module imports is shipped too", () => {
   expect(missing.map(({ from, target }) => `${from}: ${target}`)).toEqual([]);
 });
 
+test("resources are shipped whole", () => {
+  const files = globSync("resources/**/*.*", { cwd: ROOT }).map((path) => path.replaceAll("\\", "/"));
+  expect(files.filter((path) => !isShipped(path))).toEqual([]);
+});
+
 test("the archive that Windows opens by a double click holds every file in its place", async () => {
   const folder = mkdtempSync(join(tmpdir(), "bundle-"));
   mkdirSync(join(folder, "in/runtime"), { recursive: true });

@@ -51,7 +51,7 @@ const FOR_NPM = ["package-lock.json", ".npmrc"];
  * ship as they are built, in "resources".
  */
 export const NOT_SHIPPED =
-  /\.test\.tsx?$|\/(test-(?!(control|cloud)\.ts)[^/]*|node_modules)$|^src\/host\/(fake|fixtures)$|^packages\/skills\/src$/;
+  /\.test\.tsx?$|\/(test-(?!(control|cloud)\.ts)[^/]*\.ts|node_modules)$|^src\/host\/(fake|fixtures)$|^packages\/skills\/src$/;
 const UNUSED_IN_LIBRARIES =
   /\.map$|\.d\.[cm]?ts$|^@cj-tech-master\/excelts\/dist\/(?!esm\/(modules\/(formula|xml)|utils)\/)/;
 /** The workflow compiler checks scripts against these. */
