@@ -209,6 +209,9 @@ function staysInPlace(pair: Pair, before: Places, after: Places): boolean | unde
   const { isInChinese } = after.get(pair)!;
   const hasNewWord = (sides: Sides, now: Sides) => isInChinese && isBesideNewWord(sides, now);
   if (!isQuote) {
+    // As when "# 关闭（conn）" becomes "close(conn)".
+    const hasLostChinese = before.get(pair)!.isInChinese && !isInChinese;
+    if (hasLostChinese && pair.said !== " " && is.flat().includes(WORD)) return false;
     return (
       was.some((sides, index) => isAlike(sides, is[index]!, pair.said)) ||
       was.every((sides, index) => hasNewWord(sides, is[index]!))
