@@ -201,7 +201,7 @@ test("what only points back is written out and confirmed, since it means nothing
   const refusal = String(await call("write", { topic, content: "以后报价都按这个来" }).catch(String));
   expect(refusal).toContain("看不出“以后报价都按这个来”指的是什么");
   const asked = await turn("记住，写得很好，周报都这样写");
-  for (const content of ["周报都这样写", "写得很好，周报都这样写吧", "周报照刚才的格式写", "周报都用这个模板"]) {
+  for (const content of ["周报都这样排版", "写得很好，周报都这样写吧", "周报照刚才的格式写", "周报都用这个模板"]) {
     await expect(asked.call("write", { topic, content }), content).rejects.toThrow("指的是什么");
   }
   expect(memory.read().entries).toEqual([]);
