@@ -64,6 +64,13 @@ test.each([
     "12:15 Lunch with many thanks to Green Fork Catering, Leeds",
     "13:30 Workshop with Priya Shah on heat pumps for tall houses",
   ].join("\n"),
+  [
+    "周一：红烧排骨、清炒西兰花、番茄炒鸡蛋、紫菜蛋花汤、米饭",
+    "周二：土豆炖牛肉、蒜蓉油麦菜、家常豆腐、冬瓜排骨汤、米饭",
+    "周三：糖醋里脊肉、清炒上海青、香干芹菜、玉米排骨汤、米饭",
+    "周四: 宫保鸡丁、醋溜土豆丝、蒜苔炒肉、西湖牛肉羹、杂粮饭",
+    "周五: 清蒸鲈鱼、干煸四季豆、青椒肉丝、番茄蛋花汤、炒饭",
+  ].join("\n"),
 ])("lines end where they do in the draft: %s", (text) => {
   expect(read(text.replace("林", "**林**"))).toEqual([`paragraph: ${text}`]);
 });

@@ -9,6 +9,9 @@ const SENTENCE_END = /[。！？：；.!?:]["'”’」』）)\]*_~]*$/;
 /** Such as "[3]", "2、", "（一）", "2.1 " and "•", or the blanks before an indented paragraph, but no day as in "30. Juni". */
 const POINT = /^(?:[（([【]?[\d一二三四五六七八九十]+(?:[、）)\]】]|\.(?![\d\s])|(?:\.\d+)+\s)|[①-⑳•·\u3000])/;
 
+/** Such as "周一：红烧排骨" and "**张伟**: 负责签到". Several of them are a list, even if they are equally long. */
+const DETAIL = /^\**[^，。；：:]{1,8}(?:：|(?<=\p{Script=Han}\**):)./u;
+
 const LONE_ADDRESS = /^\S+[@.]\S+\p{L}$/u;
 
 /** No address such as "info@a.cn", which stands on a line of its own. */
@@ -69,6 +72,7 @@ function findWraps(lines: readonly Line[]): Set<number> {
     if (!next) return false;
     if ([SENTENCE_END, PICTURE_LAST].some((end) => end.test(text))) return false;
     if ([POINT, LONE_ADDRESS, PICTURE_FIRST].some((start) => start.test(next))) return false;
+    if ([text, next].every((part) => DETAIL.test(part))) return false;
     return (
       (isWrapped && isFull(line, wrap)) ||
       (width >= SHORTEST_WRAP && SMALL_WORD.test(next) && !CHINESE.test(text.at(-1)!))
