@@ -23,8 +23,6 @@ interface OutboxRules {
    * also tried after a refused notice.
    */
   canTryFreely?: boolean;
-  /** Waits between two texts that were ready at the same time. */
-  rest?(): Promise<void>;
   /** Fails with a `RefusalError` if the platform refuses the text. */
   post(chatId: string, text: string, address: string): Promise<void>;
 }
@@ -102,14 +100,13 @@ export class ChatOutbox {
 
   /** Removes from the list what was sent. Never fails. */
   async #deliver(chatId: string, texts: string[], address: string): Promise<void> {
-    const { pieceLength, rest } = this.#rules;
+    const { pieceLength } = this.#rules;
     while (texts.length > 0 && !this.#stopped.aborted) {
       const [text = ""] = texts;
       if (await this.#post(chatId, text, address)) texts.shift();
       else if (text.length > pieceLength) texts.splice(0, 1, ...cutIntoPieces(text, pieceLength));
       else return void this.#closed.add(chatId);
       if (this.#waiting.get(chatId) === texts) this.#save();
-      if (texts.length > 0) await rest?.();
     }
   }
 

@@ -69,14 +69,20 @@ export class WeChatReceiver {
       log,
     });
     this.#quotes = new WeChatQuotes(getWeChatMessagesPath(), log);
+    /** The pause after the latest reply. */
+    let rest: Promise<void> | undefined;
     const rules = {
       path: getWeChatUnsentPath(),
       pieceLength: REPLY_PIECE_LENGTH,
-      // When the program quits, there is no time for that.
-      rest: () => pause(needs.lastWords.isClosing ? 0 : REPLY_PAUSE_MS, stopped),
       post: async (chatId: string, text: string, contextToken: string) => {
+        // When the program quits, there is no time for that.
+        if (!needs.lastWords.isClosing) await rest;
+        stopped.throwIfAborted();
         const items = [{ type: WECHAT_ITEM_TYPE.TEXT, text_item: { text } }];
-        const id = await this.#client.sendMessage(chatId, items, contextToken);
+        const sending = this.#client.sendMessage(chatId, items, contextToken);
+        const id = await sending.finally(() => {
+          rest = pause(REPLY_PAUSE_MS, stopped);
+        });
         // After a logout, their file is gone.
         if (!stopped.aborted) this.#quotes.remember(id, items);
       },
