@@ -376,6 +376,12 @@ test.each<[string, Row[], string, string]>([
   expect(written[0]?.includes("重做")).toBe(sum !== "");
 });
 
+test("the price with a tax includes a fee that is inserted between them", () => {
+  const rows: Row[] = [...BUDGET, ["税额", null, 18], ["总价", null, "=SUM(C4:C5)"]];
+  const { workbook } = change(saved({ 表: rows }), insert(6, ["运费", null, 20]));
+  expect(column(workbook, "C").slice(3)).toEqual(["300", "18", "20", "338"]);
+});
+
 test("the records of a table get their formulas also if another one with a total stands above it", () => {
   const bills: Row[] = [
     ["单号", "已付", "数量", "小计", "状态"],

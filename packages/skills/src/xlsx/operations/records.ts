@@ -18,6 +18,8 @@ type Rows = readonly (readonly Scalar[])[];
 
 interface Plan {
   records: number;
+  /** Also the deposits, fees and the like before the next total, since a sum of those above them includes them, too. */
+  items: number;
   filled: Set<number>;
   /** Columns with formulas for which some of the new rows have no value. */
   open: number[];
@@ -30,14 +32,16 @@ interface Plan {
  * `left` the column of their first value.
  */
 function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): Plan {
-  const records = countRecords(workbook, sheet, from, left, rows);
+  const items = countItems(sheet, from, left, rows);
+  const records = countRecords(workbook, sheet, from, left, rows, items);
   const repeated = records > 0 ? findRepeated(workbook, sheet, from) : new Map<number, Model>();
   const isOpen = (row: readonly Scalar[], column: number) => (row[column - left] ?? null) === null;
   const written = rows.slice(0, records);
   return {
     records,
+    items,
     filled: new Set([
-      ...(written.at(-1) ?? []).flatMap((value, at) => ((value ?? "") === "" ? [] : left + at)),
+      ...(rows[items - 1] ?? []).flatMap((value, at) => ((value ?? "") === "" ? [] : left + at)),
       ...repeated.keys(),
     ]),
     open: [...repeated.keys()]
@@ -60,9 +64,10 @@ function planRecords(workbook: Workbook, sheet: Sheet, from: number, left: numbe
   };
 }
 
-/** Counts the rows before the first total or note, and before the first that only belongs to the total above them. */
-function countRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows): number {
-  const textsOf = (row: readonly Scalar[] = []) => row.map((value) => String(value ?? "").replace(/\s/g, ""));
+const textsOf = (row: readonly Scalar[] = []) => row.map((value) => String(value ?? "").replace(/\s/g, ""));
+
+/** Counts the rows before the first total or note. */
+function countItems(sheet: Sheet, from: number, left: number, rows: Rows): number {
   const found = rows.findIndex(
     (row, index) =>
       isBelowData(textsOf(row)) ||
@@ -71,7 +76,11 @@ function countRecords(workbook: Workbook, sheet: Sheet, from: number, left: numb
         return sumsUp({ text, sheet, row: from + index, column: left + at }, from);
       }),
   );
-  const end = found < 0 ? rows.length : found;
+  return found < 0 ? rows.length : found;
+}
+
+/** Counts those before the first that only belongs to the total above them. */
+function countRecords(workbook: Workbook, sheet: Sheet, from: number, left: number, rows: Rows, end: number): number {
   // With a total of its own, a next part of the list begins here.
   const list = end === rows.length || isNote(textsOf(rows[end])) ? listAbove(workbook, sheet, from - 1) : undefined;
   const other = list ? rows.slice(0, end).findIndex((row) => !isLike(workbook, sheet, list, left, row)) : -1;
@@ -120,8 +129,8 @@ function findRepeated(workbook: Workbook, sheet: Sheet, from: number): Map<numbe
 /** Returns what refers to the new rows, their area, and the columns whose formulas they have got from the table. */
 export function insertRecords(editing: Editing, sheet: Sheet, from: number, rows: Rows, moved = rows.length) {
   const left = sheet.used?.left ?? 1;
-  const { records, filled, open, fill } = planRecords(editing.workbook, sheet, from, left, rows);
-  const followers = insertRows(editing.workbook, { sheet, from, moved, records, filled });
+  const { records, items, filled, open, fill } = planRecords(editing.workbook, sheet, from, left, rows);
+  const followers = insertRows(editing.workbook, { sheet, from, moved, records: items, filled });
   fill(editing, moved);
   const area = putAll(editing, sheet, from, left, rows);
   editing.noteRecords(sheet, from, records);
