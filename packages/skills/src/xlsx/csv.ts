@@ -23,9 +23,9 @@ export function readCsv(text: string): string[][] {
   return isGerman ? rows.map((row, index) => (index === 0 ? row : row.map(withPoint))) : rows;
 }
 
-/** The number of an amount, also where the sign of its currency stands behind it. */
+/** The number of an amount, also of "£620" and "HK$620", and where the sign stands behind it. */
 export const readMoney = (text: string): number | undefined =>
-  readNumber(text.trim().replace(/^([-−+]?)[¥￥$€]\s*|\s*[¥￥$€]$/, "$1"));
+  readNumber(text.trim().replace(/^([-−+]?)(?:[¥￥€£]|(?:HK|US)?\$)\s*|\s*[¥￥$€£]$/, "$1"));
 
 function parseCsv(source: string, separator: string): string[][] {
   const rows: string[][] = [];

@@ -53,11 +53,15 @@ test.each([
 });
 
 test("amounts in a file keep their currencies, and whoever reads or sums them up learns of them", async () => {
-  const file = imported("订单", "客户,金额", '甲,"¥4,280.00"', "乙,€620", '丙,"-$1,500.00"', "丁,$20");
+  const amounts = ['甲,"¥4,280.00"', "乙,€620", '丙,"-$1,500.00"', "丁,$20", "戊,£30", '己,"HK$1,200.00"'];
+  const file = imported("订单", "客户,金额", ...amounts);
   const { lines, workbook } = make(file, { op: "tidy", from: "订单", name: "整理" }, sum("整理"));
-  expect(await readWorkbook(workbook, "a.xlsx", { sheet: "订单" })).toContain("B3 是 €；B4:B5 是 $");
+  expect(await readWorkbook(workbook, "a.xlsx", { sheet: "订单" })).toContain(
+    "B3 是 €；B4:B5 是 $；B6 是 £；B7 是 HK$",
+  );
   expect(workbook.text(workbook.sheet("订单").cell(4, 2))).toBe("-1500");
-  for (const line of lines.slice(1, 3)) expect(line).toContain("“金额”里有几种货币（人民币、€、$），不能直接相加");
+  for (const line of lines.slice(1, 3))
+    expect(line).toContain("“金额”里有几种货币（人民币、€、$、£、HK$），不能直接相加");
 });
 
 test("sums of dollars are dollars, and those below yuan are told", async () => {

@@ -41,8 +41,8 @@ function readCurrency(format: string): string | undefined {
 
 /** The format for an amount that was written with the sign of a currency, such as "€620" or "1,500.00 $". */
 export function moneyFormat(text: string): string | undefined {
-  const [sign] = /[¥￥$€]/.exec(text) ?? [];
-  return sign && (/\d\s*\D$/.test(text) ? `#,##0.00 "${sign}"` : `"${sign}"#,##0.00`);
+  const [sign] = /[¥￥€£]|(?:HK|US)?\$/.exec(text) ?? [];
+  return sign && (text.trim().endsWith(sign) ? `#,##0.00 "${sign}"` : `"${sign}"#,##0.00`);
 }
 
 /** The same, unless it is that of yuan, which nobody misses. */
@@ -120,6 +120,8 @@ export function tellMixed(workbook: Workbook, table: Table): string[] {
 
 /** Warns of a written sum of amounts in several currencies, which shows the sign of only one of them. */
 export function tellMixedSum(workbook: Workbook, sheet: Sheet, formulas: readonly unknown[]): string {
+  // Mostly there is only one. Each of many running sums would look at all rows above it.
+  if (!sheet.used || signsWithin(workbook, sheet, sheet.used).length < 2) return "";
   for (const formula of formulas) {
     if (typeof formula !== "string" || !/^=.*\bSUM\(/i.test(formula)) continue;
     for (const area of areasNamed(formula.slice(1), sheet.name, sheet.name)) {
