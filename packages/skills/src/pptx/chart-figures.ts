@@ -20,7 +20,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import { Problem } from "../shared/commands.ts";
 import { blankWorkbook } from "../xlsx/blank.ts";
-import { placeFigures } from "./line-figures.ts";
+import { hasPlacedFigures, placeFigures } from "./line-figures.ts";
 
 /** The names of the series, then a row for each category. */
 export type Figures = readonly (readonly (string | number | null)[])[];
@@ -44,6 +44,7 @@ export function changeChart(file: OfficeFile, part: string, figures: Figures): s
   const chart = file.xml(part).documentElement!;
   const table = readTable(figures);
   const before = descendants(chart, "c:ser").length;
+  const placed = descendants(chart, "c:lineChart").filter(hasPlacedFigures);
   const series = matchSeries(chart, table);
   const workbook = file.relations(part).find(({ kind, external }) => kind === "package" && !external)?.target;
   const notes: string[] = [];
@@ -57,8 +58,7 @@ export function changeChart(file: OfficeFile, part: string, figures: Figures): s
   }
   for (const [index, element] of series.entries()) showSeries(element, index, table, place);
   if (before === 1 && series.length > 1) dropOwnTitle(chart);
-  for (const lines of descendants(chart, "c:lineChart"))
-    if (descendants(lines, "c:dLbl").length > 0) placeFigures(childElements(lines, "c:ser"));
+  placed.forEach(placeFigures);
   notes.push(...freeScale(chart, table));
   return notes;
 }

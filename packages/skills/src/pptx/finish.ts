@@ -76,7 +76,7 @@ function mendChart(chart: Document): void {
       const [marker, labels] = [child(series, "c:marker"), child(series, "c:dLbls")];
       if (marker && labels) insert(series, marker, labels);
     }
-    placeFigures(childElements(lines, "c:ser"));
+    placeFigures(lines);
   }
   const axes = new Set(descendants(chart, "c:crossAx").map((axis) => attribute(axis, "val")));
   for (const axis of descendants(chart, "c:axId")) if (!axes.has(attribute(axis, "val"))) remove(axis);

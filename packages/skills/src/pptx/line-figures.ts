@@ -16,20 +16,23 @@ const FIGURE = [0.02, 0.09] as const;
 const POINT = 0.015;
 
 type Place = "t" | "b";
-/** All others stand where the line has its figures. */
-const OWN_PLACES = ["b", undefined] as const;
 type Span = readonly [from: number, to: number];
 
-/**
- * All figures stand above their points, except those of the lowest line. In between, some may find no room and go.
- * Leaves charts alone whose figures somebody has arranged.
- */
-export function placeFigures(series: readonly Element[]): void {
+/** Whether some figures have places of their own, and nobody has arranged them since they were put there. */
+export function hasPlacedFigures(plot: Element): boolean {
+  const again = plot.cloneNode(true) as Element;
+  placeFigures(again);
+  return descendants(plot, "c:dLbl").length > 0 && again.isEqualNode(plot);
+}
+
+/** All figures stand above their points, except those of the lowest line. In between, some may find no room and go. */
+export function placeFigures(plot: Element): void {
+  const series = childElements(plot, "c:ser");
   const lines = series.flatMap((line) => {
     const labels = child(line, "c:dLbls");
-    return labels && isFree(labels) ? [{ labels, values: valuesOf(line) }] : [];
+    return labels && standsAbove(labels) ? [{ labels, values: valuesOf(line) }] : [];
   });
-  if (lines.length < 2 || lines.length < series.length) return;
+  if (lines.length < series.length) return;
   const all = lines.flatMap(({ values }) => [...values.values()]);
   const [lowest, highest] = [Math.min(...all), Math.max(...all)];
   // Office programs let a scale begin at 0, unless all values are far from it.
@@ -71,14 +74,9 @@ function findPlaces(points: readonly number[]): (Place | undefined)[] {
   return places;
 }
 
-/** Whether each figure with a place or a look of its own is as it was written here. */
-function isFree(labels: Element): boolean {
+function standsAbove(labels: Element): boolean {
   const value = (name: "c:dLblPos" | "c:showVal") => attribute(child(labels, name), "val");
-  if (value("c:dLblPos") !== "t" || value("c:showVal") !== "1") return false;
-  return childElements(labels, "c:dLbl").every((figure) => {
-    const index = Number(attribute(child(figure, "c:idx"), "val"));
-    return OWN_PLACES.some((place) => figure.isEqualNode(createFigure(labels, index, place)));
-  });
+  return value("c:dLblPos") === "t" && value("c:showVal") === "1";
 }
 
 function valuesOf(line: Element): Map<number, number> {
