@@ -7,6 +7,7 @@ import {
   attribute,
   child,
   childElements,
+  create,
   descendants,
   type Element,
   remove,
@@ -68,23 +69,25 @@ test.each([
   expect(new Set(tops).size).toBe(rows);
 });
 
-test.each(["panels", "tiles"] as const)(
-  "headings of %s have one size, without a last character alone",
-  async (cards) => {
-    const headings = ["组织架构优化", "人才培养与梯队建设", "流程", "文化"];
-    const content = headings.map((heading) => `## ${heading}\n\n说明`).join("\n\n");
-    const { deck } = await make(content, { ...PLAIN_STYLE, cards });
-    const shapes = deck.slides[1]!.shapes.filter(({ element }) => headings.includes(textOf(element)[0] ?? ""));
-    const looks = shapes.map(({ element }) => {
-      const size = Number(attribute(descendants(element, "a:rPr")[0], "sz")) / 100;
-      const width = Number(attribute(descendants(element, "a:ext")[0], "cx")) / 12_700 - 8;
-      const perRow = Math.floor(width / size);
-      return { size, rest: textOf(element)[0]!.length % perRow, rows: textOf(element)[0]!.length / perRow };
-    });
-    expect(new Set(looks.map(({ size }) => size)).size).toBe(1);
-    expect(looks.filter(({ rest, rows }) => rows > 1 && rest === 1)).toEqual([]);
-  },
-);
+test.each([
+  ["panels", "人才培养与梯队建设", "流程"],
+  ["tiles", "人才培养与梯队建设", "流程"],
+  // No size keeps the last character of each in its row.
+  ["panels", "压实企业主体责任", "供应链协同优化"],
+] as const)("headings of %s such as %s have one size, without a last character alone", async (cards, ...more) => {
+  const headings = ["组织架构优化", "文化", ...more];
+  const content = headings.map((heading) => `## ${heading}\n\n说明`).join("\n\n");
+  const { deck } = await make(content, { ...PLAIN_STYLE, cards });
+  const shapes = deck.slides[1]!.shapes.filter(({ element }) => headings.includes(textOf(element)[0] ?? ""));
+  const looks = shapes.map(({ element }) => {
+    const size = Number(attribute(descendants(element, "a:rPr")[0], "sz")) / 100;
+    const width = Number(attribute(descendants(element, "a:ext")[0], "cx")) / 12_700 - 8;
+    const perRow = Math.floor(width / size);
+    return { size, rest: textOf(element)[0]!.length % perRow, rows: textOf(element)[0]!.length / perRow };
+  });
+  expect(new Set(looks.map(({ size }) => size)).size).toBe(1);
+  expect(looks.filter(({ rest, rows }) => rows > 1 && rest === 1)).toEqual([]);
+});
 
 test("a heading of two lines doesn't make those of all cards small", async () => {
   const { slide } = await make("## 上海<br>总部\n\n300 人\n\n## 北京\n\n120 人");
@@ -168,10 +171,19 @@ test("figures of lines that are near or cross don't cover each other, also when 
   changeDeck(deck, [{ op: "chart", slide: 2, shape: 2, data }]);
   expectWhole(deck.file.save());
   expect(placesOf(chart)).toEqual(["tb", "bt"]);
+  changeDeck(deck, [{ op: "chart", slide: 2, shape: 2, data: data.map((row) => row.slice(0, 2)) }]);
+  expect(placesOf(chart)).toEqual(["tt"]);
 });
 
 test.each<[string, (figure: Element) => void]>([
   ["coloured", (figure) => setAttribute(descendants(figure, "a:srgbClr")[0]!, "val", "FF0000")],
+  [
+    "taken away",
+    (figure) => {
+      for (const part of childElements(figure).slice(1)) remove(part);
+      figure.appendChild(create(figure, "c:delete", { val: 1 }));
+    },
+  ],
   ["put where PowerPoint puts it by itself", ({ parentNode }) => remove(child(parentNode as Element, "c:dLblPos")!)],
 ])("a figure that somebody has %s stays so when a chart of lines gets new data", async (_, arrange) => {
   const { deck } = await make("```chart 折线图\n月,甲,乙\n1月,10,50\n2月,50,10\n```");

@@ -11,7 +11,7 @@ import { defineMasters } from "./masters.ts";
 import { addPictures } from "./pictures.ts";
 import { layoutOf, type SlideDraft, splitSlides } from "./slides.ts";
 import { type Box, colorDeck, type DeckStyle, PLAIN_STYLE, type TextPlace } from "./style.ts";
-import { fitTexts, fitWords, rowsOf, runsOf, secondLine } from "./text.ts";
+import { fitTexts, fitWords, narrowPlace, rowsOf, runsOf, secondLine } from "./text.ts";
 
 const SETTINGS = ["title", "author", "date", "color"];
 const TEXT_SIZES = [24, 22, 20, 18, 16, 14];
@@ -120,7 +120,8 @@ function penFor(sheet: Sheet, cards: SlideDraft["cards"]): Pen {
   return {
     colors,
     shape: ({ color, shape = "rect", ...box }) => sheet.slide.addShape(shape, { ...box, fill: { color } }),
-    heading: (text, place) => putWords(sheet, text, place, { ...TEXT_LOOK, bold: true, ...place }, headings),
+    heading: (text, place) =>
+      putWords(sheet, text, place, { ...TEXT_LOOK, bold: true, ...narrowPlace(text, place, headings) }, headings),
     secondLine: (...room) => secondLine(headings, ...room),
     number: (number, place) => putWords(sheet, number, place, { ...TEXT_LOOK, bold: true, ...place }),
     texts: (nodes, box, alone) => putTexts(sheet, nodes, box, alone ? LARGE_CARD_SIZES : CARD_SIZES),

@@ -86,6 +86,15 @@ function headingSize(headings: readonly string[], place: Room): number | undefin
   return whole ?? sizes[0];
 }
 
+/** If no size brings a Chinese heading's last character company in its row, a narrower place does. */
+export function narrowPlace(text: string, place: TextPlace, headings: readonly string[]): TextPlace {
+  const size = headingSize(headings, place) ?? 0;
+  const isAlone =
+    /[\u3400-\u9fff]{2}$/.test(text) && text.split("\n").some((line) => isTorn(line, place.w - 0.12, size));
+  const less = isAlone ? (1.5 * size) / 72 : 0;
+  return { ...place, x: place.x + (place.align === "center" ? less / 2 : 0), w: place.w - less };
+}
+
 /** The height of a second line, if a heading needs one in spite of the `smaller` size. Otherwise 0. */
 export function secondLine(headings: readonly string[], w: number, fontSize: number, smaller: number): number {
   const line = (fontSize * LINE_HEIGHT) / 72;
