@@ -7,7 +7,7 @@ import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { type BridgeLog, describeFailure } from "./bridge-log.ts";
 import { cutIntoPieces } from "./chat-text.ts";
-import { RefusalError, sendOnceOnline } from "./platform-requests.ts";
+import { OutageError, RefusalError, sendOnceOnline } from "./platform-requests.ts";
 
 const MAX_ADDRESSES = 200;
 /** After so many messages that didn't help, the text itself may be the reason. */
@@ -105,7 +105,7 @@ export class ChatOutbox {
       const [text = ""] = texts;
       if (await this.#post(chatId, text, address)) texts.shift();
       else if (text.length > pieceLength) texts.splice(0, 1, ...cutIntoPieces(text, pieceLength));
-      else return void this.#closed.add(chatId);
+      else return;
       if (this.#waiting.get(chatId) === texts) this.#save();
     }
   }
@@ -119,7 +119,9 @@ export class ChatOutbox {
     } catch (error) {
       const reason = describeFailure(error);
       this.#log.error(`发送消息失败: ${address ? reason.replaceAll(address, "[REDACTED]") : reason}`);
-      return !(error instanceof RefusalError || this.#stopped.aborted);
+      if (!(error instanceof RefusalError)) return !this.#stopped.aborted;
+      if (!(error instanceof OutageError)) this.#closed.add(chatId);
+      return false;
     }
   }
 

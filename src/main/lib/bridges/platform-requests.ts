@@ -78,10 +78,14 @@ export async function sendOnceOnline<Result>(send: () => Promise<Result>, stoppe
 /** The platform has answered that it doesn't do what it was asked for. */
 export class RefusalError extends Error {}
 
+/** The platform does nothing at the moment, whoever asks. */
+export class OutageError extends RefusalError {}
+
 /** For an answer that isn't "ok". After a gateway's timeout, the platform may have done what it was asked for. */
 export function failureOf(status: number, details = ""): Error {
   const text = `HTTP ${status}${details}`;
-  return status === 504 ? new Error(text) : new RefusalError(text);
+  if (status === 504) return new Error(text);
+  return status >= 500 ? new OutageError(text) : new RefusalError(text);
 }
 
 /** `fetch` has the real reason in its error's cause. */
