@@ -72,8 +72,9 @@ export class CardStream {
 
   /** Never fails. */
   async #send(card: FeishuCard): Promise<boolean> {
-    const sequence = this.#sequence++;
     for (let attempt = 0; !this.#stopped.aborted; attempt++) {
+      // With the same number, Feishu would refuse it if the last attempt has arrived after all.
+      const sequence = this.#sequence++;
       try {
         await sendOnceOnline(() => this.#api.updateCard(this.cardId, card, sequence), this.#stopped);
         return true;

@@ -126,7 +126,7 @@ test("only the newest version is drawn and sent, one at a time, and a failed one
   const last = stream.finish({ name: "last" });
   stream.update(overtaken);
   await vi.advanceTimersByTimeAsync(5000);
-  expect(sent).toEqual(["400: bad #1", "600: bad #1", "1000: bad #1", "1000: last #2"]);
+  expect(sent).toEqual(["400: bad #1", "600: bad #2", "1000: bad #3", "1000: last #4"]);
   expect([await last, overtaken.mock.calls]).toEqual([true, []]);
 });
 
