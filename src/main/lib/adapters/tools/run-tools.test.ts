@@ -344,6 +344,16 @@ test("a name with a blank of Chinese typing isn't taken for its neighbour with a
   expect(await use("read", path.replace("\u00A0", "\u3000"))).toBe("邻居");
 });
 
+test("a file whose name comes from macOS is written, not a new one with the same letters beside it", async () => {
+  const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder);
+  const apart = "Büro/Café.md".normalize("NFD");
+  await mkdir(join(folder, dirname(apart)));
+  await writeFile(join(folder, apart), "alt");
+  await call(tools.find(({ name }) => name === "write")!, { path: apart.normalize("NFC"), content: "neu" });
+  expect(await readdir(folder, { recursive: true })).toEqual([dirname(apart), apart]);
+  expect(await readFile(join(folder, apart), "utf8")).toBe("neu");
+});
+
 test("an @ before a path is a mention's, unless a file or folder has that name", async () => {
   const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder);
   const write = (path: string) => call(tools.find(({ name }) => name === "write")!, { path, content: path });

@@ -22,19 +22,24 @@ export function resolveToolPath(path: string, cwd: string, platform = process.pl
 /** Models keep the "@" of files that people mention, but there are also names such as "@types". */
 export function findToolPath(path: string, cwd: string): string {
   const top = /^@[^/\\]*/.exec(path)?.[0];
-  const isName = top !== undefined && existsSync(findWithBlanks(resolve(cwd, top)));
-  return findWithBlanks(isName ? resolve(cwd, path) : resolveToolPath(path, cwd));
+  const isName = top !== undefined && existsSync(findWritten(resolve(cwd, top)));
+  return findWritten(isName ? resolve(cwd, path) : resolveToolPath(path, cwd));
 }
 
-/** A name counts as it was written, unless there is only one with usual blanks. */
-function findWithBlanks(path: string): string {
+/**
+ * A name counts as it was written, unless there is only one with usual blanks, or with accents apart from their letters:
+ * macOS names files so, and models write them together.
+ */
+function findWritten(path: string): string {
   const parent = dirname(path);
-  if (path.search(OTHER_BLANKS) < 0 || parent === path || existsSync(path)) return path;
-  const folder = findWithBlanks(parent);
-  const written = join(folder, basename(path));
-  const usual = join(folder, basename(path).replace(OTHER_BLANKS, " "));
-  return !existsSync(written) && existsSync(usual) ? usual : written;
+  if (othersOf(path).length === 0 || parent === path || existsSync(path)) return path;
+  const folder = findWritten(parent);
+  const names = [basename(path), ...othersOf(basename(path))].map((name) => join(folder, name));
+  return names.find((name) => existsSync(name)) ?? names[0]!;
 }
+
+const othersOf = (name: string): string[] =>
+  [name.replace(OTHER_BLANKS, " "), name.normalize("NFD")].filter((other) => other !== name);
 
 /**
  * The agent loop takes all blanks in a path for usual ones, and leaves out an "@" at its start, so it would use another file.
