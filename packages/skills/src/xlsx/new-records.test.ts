@@ -400,6 +400,12 @@ test("a record above a note is in the sums of the table", () => {
   expect(lines[0]).toContain("总!B1 已延长到新行");
 });
 
+test("a list of one column keeps entries that look like notes", () => {
+  const guests: Row[] = [["来宾"], ["单位：华为"], ["单位：中兴"]];
+  const { workbook } = change(saved({ 表: guests }), { op: "tidy", from: "表", name: "整理" });
+  expect(column(workbook, "A", "整理")).toEqual(guests.flat());
+});
+
 test("records are written also below a first row of blanks", () => {
   const rows: Row[] = [[" "], ["甲", 1]];
   expect(change(saved({ 表: rows }), write("A3", ["乙", 2])).lines).toEqual(["写入 表!A3:B3"]);

@@ -61,8 +61,10 @@ export function readTable(workbook: Workbook, sheet: Sheet, used: Area, header?:
     group = name || (part && group);
     if (group || part) columns.push({ name: group === part ? part : group + part, number });
   }
+  const isBelow = (texts: readonly string[]) => isBelowData(texts) && (texts.length > 1 || !isNote(texts));
   let last = used.bottom;
-  while (last >= first && isBelowData(rowTexts(workbook, { sheet, columns }, last))) last--;
+  // In a list of one column, "单位：华为" is an entry.
+  while (last >= first && isBelow(rowTexts(workbook, { sheet, columns }, last))) last--;
   return { sheet, header: row, columns, first, last };
 }
 
