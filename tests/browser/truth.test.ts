@@ -437,6 +437,21 @@ test.each([
   await expect.poll(() => core.site.told.join()).toContain(filled);
 });
 
+test("a row of which only its checkbox tells is known by the words beside that", async () => {
+  const row = (task: string) =>
+    `<li><label><input type=checkbox>${task}</label> <button onclick="tell('struck')">删除</button></li>`;
+  const id = await core.visit(`<ul>${["买菜", "缴费", "取件"].map(row).join("")}</ul>`);
+  const buttons = (await observe(id)).filter(({ name }) => name === "删除");
+  expect(buttons.map((button) => button.in)).toEqual(["买菜", "缴费", "取件"]);
+  // The list has lost its first row, and uses its elements again.
+  await core.run(
+    id,
+    `for (const [at, task] of ["缴费", "取件"].entries()) document.querySelectorAll("label")[at].lastChild.data = task`,
+  );
+  await expect(core.browser.click(id, buttons[1]!.ref!)).rejects.toThrow("已经不在「缴费」这一行");
+  expect(core.site.told).not.toContain("struck");
+});
+
 test("a row whose clock goes on is still the same", async () => {
   const row = (name: string) => `<tr><td>${name}<td class=left><td><button onclick="tell('taken')">接单</button>`;
   const id = await core.visit(`<table>${["张三", "李四"].map(row).join("")}</table>`);

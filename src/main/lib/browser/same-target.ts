@@ -163,7 +163,7 @@ function haveClocksGoneOn(
 /** The text that stands in these places by now. */
 async function readText(action: Action, places: readonly ElementPlace[]): Promise<string> {
   const present = await Promise.all(places.map((place) => readAxNode(action, place)));
-  return present.map((node) => textValue(isText(node) ? node?.name : node?.value)).join("");
+  return present.map((node) => textValue(node?.value ?? node?.name)).join("");
 }
 
 const isText = (node: AxNode | undefined) => /text$/i.test(textValue(node?.role));

@@ -2,7 +2,7 @@
 import { SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
 import { COUNT, countEach, cutEnds, findLastingParts, lastingPart, STATE } from "./lasting-texts.ts";
 import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
-import { findAbove, findWithin, isEditableAxNode, type PageNode, textValue } from "./page-tree.ts";
+import { findAbove, findWithin, isEditableAxNode, labelsOf, type PageNode, textValue } from "./page-tree.ts";
 
 const LENGTH = 60;
 /** A mere number says little. */
@@ -206,19 +206,24 @@ function pathOf(node: PageNode): PageNode[] {
 /** The texts in a part of the page, with what its fields hold, but without the control itself. */
 function readTexts(part: PageNode, control: PageNode): RowText[] {
   const texts: RowText[] = [];
+  const hasLabel = labelsOf(control.ax).length > 0;
   let isBelow = false;
   function visit(node: PageNode, isInControl: boolean): void {
     isBelow ||= node === control;
     if (node === control) return;
     const text = node.role === "statictext" ? node.name : node.role === "textbox" ? textValue(node.ax.value) : "";
     const isOwn = text !== control.name && text !== SAME_AS_ABOVE && !PASSWORD.test(text);
-    if (text.trim() && isOwn) texts.push({ text: text.trim(), node, isInControl, isBelow });
+    if (text.trim() && isOwn && !(hasLabel && isLabel(node)))
+      texts.push({ text: text.trim(), node, isInControl, isBelow });
     if (node.role === "textbox") return;
     for (const child of node.children) visit(child, isInControl || isControlRole(node.role));
   }
   visit(part, false);
-  return texts;
+  // The label of a checkbox comes last, since it may only say "Select Smith".
+  return [...texts.filter(({ node }) => !isLabel(node)), ...texts.filter(({ node }) => isLabel(node))];
 }
+
+const isLabel = ({ ax }: PageNode) => ax.ignored === true;
 
 /** Several things in one part of a page each begin with their heading. */
 function sinceHeading(texts: RowText[]): RowText[] {
