@@ -119,13 +119,17 @@ test("a photo in a list has a line as high as itself, where the text's lines hav
   expect(rules).toEqual([["auto"], [], ["auto"]]);
 });
 
-test("a text stays on the page of the picture right below it, in Word and as a PDF", async () => {
+test("a text stays on the page of the picture right below or above it, in Word and as a PDF", async () => {
   const [draft, from] = ["甲\n![](高.png)\n\n1. 乙\n   ![](高.png)\n\n丙\n\n![](高.png)", join(folder, "draft.md")];
   const { file } = openDocument(await makeDocument(draft, from));
   expect(file.text(file.main).match(/<w:keepNext\/>/g)).toHaveLength(2);
   expect(makePage(draft, from).html.match(/<figure style="break-before:avoid">/g)).toHaveLength(2);
   // Two pictures side by side have no captions, but a line of their own.
-  expect(makePage("- 甲\n  ![](高.png) ![](高.png)", from).html).toMatch(/<p>甲<\/p>\s*<p><img/);
+  expect(makePage("- 甲\n  ![](高.png) ![](高.png)", from).html).toMatch(/<p>甲<\/p>\s*<p [^>]+><img/);
+  const below = "![](高.png)\n图 1：甲";
+  const { blocks } = openDocument(await makeDocument(below, from));
+  expect(blocks.map((block) => descendants(block, "w:keepNext").length)).toEqual([1, 0]);
+  expect(makePage(below, from).html).toContain('<p style="break-before:avoid">图 1');
 });
 
 test("a picture takes as much of the page's width as the draft says, in Word and as a PDF", async () => {

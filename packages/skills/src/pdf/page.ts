@@ -81,10 +81,10 @@ export function makePage(source: string, file: string): DraftPage {
   };
   const paragraph: Handler = (state, node) => {
     const picture = lonePicture(node);
+    const style = node.data?.staysBelow ? "break-before:avoid" : undefined;
     if (!picture)
-      return state.applyData(node, { type: "element", tagName: "p", properties: {}, children: state.all(node) });
+      return state.applyData(node, { type: "element", tagName: "p", properties: { style }, children: state.all(node) });
     const caption = picture.alt ? [element("figcaption", {}, [text(`图 ${++pictures}　${picture.alt}`)])] : [];
-    const style = node.data?.isBelowText ? "break-before:avoid" : undefined;
     return element("figure", { style }, [img(picture), ...caption]);
   };
   const image: Handler = (_state, node) => img(node);

@@ -16,8 +16,8 @@ declare module "mdast" {
     percent?: number;
   }
   interface ParagraphData {
-    /** Whether it is a picture right below a text, which shall be on the same page. */
-    isBelowText?: boolean;
+    /** Whether it is a picture right below a text, or a text right below a picture. Both shall be on the same page. */
+    staysBelow?: boolean;
   }
 }
 
@@ -230,8 +230,8 @@ function partPictures(node: Nodes): void {
     const parts: Paragraph[] = [];
     for (const line of linesOf(child)) {
       const last = parts.at(-1);
-      if (!last || holdsPictures(last)) parts.push(line);
-      else if (holdsPictures(line)) parts.push({ ...line, data: { isBelowText: true } });
+      if (last && holdsPictures(last) !== holdsPictures(line)) parts.push({ ...line, data: { staysBelow: true } });
+      else if (!last || holdsPictures(last)) parts.push(line);
       else last.children.push({ type: "break" }, ...line.children);
     }
     return parts;
