@@ -391,6 +391,14 @@ test("what a run has saved in the personal memory stands below its answer, witho
   expect(elements.flatMap(({ content }) => content ?? []).slice(0, 2)).toEqual(["好的", "已存入个人记忆：对花生过敏"]);
 });
 
+test("an answer comes to its card as soon as Feishu takes anything again", async () => {
+  await using world = await openBotWorld(reply("好了"));
+  await world.connectFeishu();
+  let attempts = 0;
+  world.server.overrides.set("PUT /open-apis/cardkit", () => (++attempts < 4 ? 429 : undefined));
+  expect(await chatIn(world).run("一")).toEqual([having("已新建工作"), having("好了")]);
+});
+
 test("the answer is kept if its card was deleted", async () => {
   await using world = await openBotWorld(
     reply("一"),

@@ -1,11 +1,13 @@
 // A card in a chat that is updated while a run goes on. Only the latest version waits, and one is sent at a time.
 import { createBridgeLog, describeFailure } from "../bridges/bridge-log.ts";
-import { pause, sendOnceOnline } from "../bridges/platform-requests.ts";
+import { OutageError, pause, sendOnceOnline } from "../bridges/platform-requests.ts";
 import type { FeishuApi, MessageTarget } from "./feishu-api.ts";
 import type { FeishuCard } from "./message-cards.ts";
 
 const THROTTLE_MS = 400;
 const RETRY_PAUSES_MS = [200, 400];
+/** For the last version while Feishu does nothing for anybody. Without it, the chat would have no answer. */
+const OUTAGE_PAUSES_MS = [...RETRY_PAUSES_MS, 2000, 5000, 10_000, 20_000, 20_000];
 
 const log = createBridgeLog("飞书");
 
@@ -57,7 +59,7 @@ export class CardStream {
     this.#isFinished = true;
     clearTimeout(this.#timer);
     await this.#inFlight;
-    return this.#send(card);
+    return this.#send(card, OUTAGE_PAUSES_MS);
   }
 
   #sendPending(): void {
@@ -71,7 +73,7 @@ export class CardStream {
   }
 
   /** Never fails. */
-  async #send(card: FeishuCard): Promise<boolean> {
+  async #send(card: FeishuCard, outagePauses = RETRY_PAUSES_MS): Promise<boolean> {
     for (let attempt = 0; !this.#stopped.aborted; attempt++) {
       // With the same number, Feishu would refuse it if the last attempt has arrived after all.
       const sequence = this.#sequence++;
@@ -79,8 +81,9 @@ export class CardStream {
         await sendOnceOnline(() => this.#api.updateCard(this.cardId, card, sequence), this.#stopped);
         return true;
       } catch (error) {
-        if (attempt < RETRY_PAUSES_MS.length) {
-          await pause(RETRY_PAUSES_MS[attempt]!, this.#stopped);
+        const pauses = error instanceof OutageError ? outagePauses : RETRY_PAUSES_MS;
+        if (attempt < pauses.length) {
+          await pause(pauses[attempt]!, this.#stopped);
           continue;
         }
         log.error("cardkit.card.update 失败（已达最大重试）", {

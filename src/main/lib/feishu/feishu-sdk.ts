@@ -13,8 +13,10 @@ import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { createBridgeLog, describeFailure, shortId } from "../bridges/bridge-log.ts";
 import {
   DOWNLOAD_TIMEOUT_MS,
+  failureOf,
   getBotOrigin,
   MAX_DOWNLOAD_SIZE,
+  OutageError,
   REQUEST_TIMEOUT_MS,
   readUpTo,
   withinTime,
@@ -78,7 +80,11 @@ function createClient(credentials: FeishuCredentials, disableTokenCache = false)
 
 /** If Feishu refuses a call, the promise resolves with an error code. */
 async function dataOf<Data>(call: Promise<Answer<Data>>): Promise<Data | undefined> {
-  const { code, msg, data } = await call;
+  const { code, msg, data } = await call.catch((error) => {
+    const status = error?.response?.status;
+    const failure = status === 429 ? new OutageError(`HTTP ${status}`) : failureOf(status);
+    throw failure instanceof OutageError ? failure : error;
+  });
   if (code) throw new Error(describeRefusal({ code, msg }));
   return data;
 }
