@@ -382,6 +382,13 @@ test("the price with a tax includes a fee that is inserted between them", () => 
   expect(column(workbook, "C").slice(3)).toEqual(["300", "18", "20", "338"]);
 });
 
+test("a price that begins with a total isn't said to miss a record above that", () => {
+  const rows: Row[] = [...BUDGET, ["税额", null, 18], ["总价", null, "=SUM(C4:C5)"]];
+  const { workbook, lines } = change(saved({ 表: rows }), insert(4, RENT));
+  expect(column(workbook, "C").at(-1)).toBe("618");
+  expect(lines[0]).not.toContain("不含新行");
+});
+
 test("the records of a table get their formulas also if another one with a total stands above it", () => {
   const bills: Row[] = [
     ["单号", "已付", "数量", "小计", "状态"],

@@ -260,8 +260,9 @@ export class Followers {
   #miss(place: FormulaPlace, area: string, { top, bottom, left, isRange }: Named): string {
     const { sheet, from, moved } = this.#rows;
     const endsAbove = bottom === this.#last;
+    // A sum that begins with the total below the new records has them already.
     const isMissed = isRange
-      ? top < bottom && (endsAbove || top === from)
+      ? top < bottom && (endsAbove || (top === from && !this.#isAtEnd))
       : endsAbove && ((this.#isAtEnd && isCarriedOn(sheet, this.#last, left)) || this.#addsUp(place, left));
     if (isMissed) this.#tell(this.missed, place);
     return moveRows(area, from, moved);
