@@ -51,7 +51,8 @@ export class TextRuns {
     if (this.isActive(chatId)) {
       const isAsking = listAskingSessions(needs.agents).has(sessionId);
       const reason = isAsking ? `❓ Agent 在等你回答。${WHERE_TO_ANSWER}` : "❌ 上一条消息仍在处理中，请稍候再试";
-      return reply(reason, true);
+      // Not awaited: WeChat's pause between replies would hold up a "/stop" that comes next.
+      return void reply(reason, true);
     }
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
     const title = needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || "新工作";
