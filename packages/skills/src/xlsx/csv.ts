@@ -2,8 +2,8 @@
 import { readNumber } from "@velmora/documents/workbook/values.ts";
 
 /** "12,50", "1.200,00 €" */
-const GERMAN_AMOUNT = /^[-−+€$]?\s*(\d{1,3}(\.\d{3})+|\d+),\d\d(\s*[€$])?$/;
-const GERMAN_NUMBER = /^[-−+€$]?\s*(\d{1,3}(\.\d{3})+|\d+)(,\d+)?(\s*[%€$])?$/;
+const GERMAN_AMOUNT = /^[-−+€$£]?\s*(\d{1,3}(\.\d{3})+|\d+),\d\d(\s*[€$£])?$/;
+const GERMAN_NUMBER = /^(?:HK|US)?[-−+€$£]?\s*(\d{1,3}(\.\d{3})+|\d+)(,\d+)?(\s*[%€$£])?$/;
 
 /** Where semicolons part the fields, amounts may be written as in German. They come with a point before their decimals. */
 export function readCsv(text: string): string[][] {

@@ -87,6 +87,7 @@ test("texts with different signs aren't made numbers that seem to be the same", 
 test.each([
   ["as in German", "Teil;Zahl;Preis;IP", "a;1.200;12,50;192.168.100.200", [1200, 12.5, "192.168.100.200"]],
   ["with the sign behind", "Teil;Zahl;Preis", "a;0,5;1.234,00 €", [0.5, 1234]],
+  ["as in German, also of pounds", "Teil;Zahl;Preis;HK", "a;0,50;1.250 £;HK$1.250", [0.5, 1250, 1250]],
   ["without such amounts", "Teil;Zahl;Preis", "a;1.200;12.5", [1.2, 12.5]],
   ["between commas", "Teil,Zahl,Preis", 'a,1.200,"12,50"', [1.2, "12,50"]],
 ])("numbers in a file are read %s", (_, names, line, values) => {
