@@ -132,6 +132,15 @@ test("a text stays on the page of the picture right below or above it, in Word a
   expect(makePage(below, from).html).toContain('<p style="break-before:avoid">图 1');
 });
 
+test.each([
+  ["![](高.png)\n图 1\n![](高.png)\n图 2", [1, 0, 1, 0]],
+  ["现场：\n![](高.png)\n图 1\n![](高.png)\n图 2", [1, 1, 0, 1, 0]],
+  ["甲：\n![](高.png)\n乙：\n![](高.png)", [1, 0, 1, 0]],
+])("of many pictures, each stays only with its own text: %s", async (draft, kept) => {
+  const { blocks } = openDocument(await makeDocument(draft, join(folder, "draft.md")));
+  expect(blocks.map((block) => descendants(block, "w:keepNext").length)).toEqual(kept);
+});
+
 test("a picture takes as much of the page's width as the draft says, in Word and as a PDF", async () => {
   const [draft, from] = ["![门店](门%20店.png){width=40%}\n\n![](门%20店.png){width=20%}", join(folder, "draft.md")];
   const bytes = await makeDocument(draft, from);

@@ -227,10 +227,15 @@ function partPictures(node: Nodes): void {
   const count = node.children.length;
   node.children = (node.children as Nodes[]).flatMap((child) => {
     if (child.type !== "paragraph" || !hasPicture(child)) return [child];
+    const lines = linesOf(child);
     const parts: Paragraph[] = [];
-    for (const line of linesOf(child)) {
+    // If all stayed together, many pictures with a line each would leave the rest of a page empty.
+    const hasCaptions = !holdsPictures(lines.at(-1)!);
+    for (const line of lines) {
       const last = parts.at(-1);
-      if (last && holdsPictures(last) !== holdsPictures(line)) parts.push({ ...line, data: { staysBelow: true } });
+      const isPicture = holdsPictures(line);
+      if (last && holdsPictures(last) !== isPicture)
+        parts.push({ ...line, data: { staysBelow: isPicture ? !hasCaptions || parts.length === 1 : hasCaptions } });
       else if (!last || holdsPictures(last)) parts.push(line);
       else last.children.push({ type: "break" }, ...line.children);
     }
