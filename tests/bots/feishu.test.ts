@@ -399,6 +399,20 @@ test("an answer comes to its card as soon as Feishu takes anything again", async
   expect(await chatIn(world).run("一")).toEqual([having("已新建工作"), having("好了")]);
 });
 
+test("while Feishu takes no cards, neither the message after a /stop nor quitting waits for them", async () => {
+  await using world = await openBotWorld(workUntilStopped(), workUntilStopped());
+  await world.connectFeishu();
+  world.server.overrides.set("PUT /open-apis/cardkit", () => 503);
+  const { ask, sees } = chatIn(world);
+  await ask("一");
+  await expect.poll(() => world.adapter.queries).toHaveLength(1);
+  await ask("/stop");
+  await ask("二");
+  await expect.poll(() => world.adapter.queries).toHaveLength(2);
+  await world.quit();
+  await sees("Agent 已中断");
+});
+
 test("the answer is kept if its card was deleted", async () => {
   await using world = await openBotWorld(
     reply("一"),

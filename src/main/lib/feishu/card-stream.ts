@@ -6,7 +6,7 @@ import type { FeishuCard } from "./message-cards.ts";
 
 const THROTTLE_MS = 400;
 const RETRY_PAUSES_MS = [200, 400];
-/** For the last version while Feishu does nothing for anybody. Without it, the chat would have no answer. */
+/** For an answer while Feishu does nothing for anybody. Otherwise the chat would never get it. */
 const OUTAGE_PAUSES_MS = [...RETRY_PAUSES_MS, 2000, 5000, 10_000, 20_000, 20_000];
 
 const log = createBridgeLog("飞书");
@@ -55,11 +55,11 @@ export class CardStream {
   }
 
   /** Sends the last version as soon as the present one has arrived. Returns false if that fails. */
-  async finish(card: FeishuCard): Promise<boolean> {
+  async finish(card: FeishuCard, isAnswer = false): Promise<boolean> {
     this.#isFinished = true;
     clearTimeout(this.#timer);
     await this.#inFlight;
-    return this.#send(card, OUTAGE_PAUSES_MS);
+    return this.#send(card, isAnswer ? OUTAGE_PAUSES_MS : RETRY_PAUSES_MS);
   }
 
   #sendPending(): void {

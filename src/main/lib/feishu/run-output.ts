@@ -138,7 +138,9 @@ export class RunOutput {
     const below = describeBelow(this.#messages).join("\n\n");
     this.#state = addNote(toEndState(this.#state, how), below);
     this.#text = [this.#text.trim(), below].filter(Boolean).join("\n\n");
-    const isShown = await this.#stream?.finish(this.#draw());
+    // After a /stop, the next message waits for this, and so does the program when it quits.
+    const isAnswer = how.status === "finished" || how.status === "failed";
+    const isShown = await this.#stream?.finish(this.#draw(), isAnswer);
     const { messenger } = this.#context;
     if (how.status === "failed") {
       if (!isShown) await messenger.answer(chatId, buildErrorCard(this.#prefix(chatId) + this.#state.errorMsg));
