@@ -7,7 +7,7 @@ import type { FeishuCard } from "./message-cards.ts";
 const THROTTLE_MS = 400;
 const RETRY_PAUSES_MS = [200, 400];
 /** For an answer while Feishu does nothing for anybody. Otherwise the chat would never get it. */
-const OUTAGE_PAUSES_MS = [...RETRY_PAUSES_MS, 2000, 5000, 10_000, 20_000, 20_000];
+const OUTAGE_PAUSES_MS = [...RETRY_PAUSES_MS, 2000, 5000, 10_000];
 
 const log = createBridgeLog("飞书");
 
