@@ -18,11 +18,11 @@ const POINT = 0.015;
 type Place = "t" | "b";
 type Span = readonly [from: number, to: number];
 
-/** Whether some figures have places of their own, and nobody has arranged them since they were put there. */
+/** Whether all figures stand where they were put, and nobody has arranged them since. Those of one line stand above it. */
 export function hasPlacedFigures(plot: Element): boolean {
   const again = plot.cloneNode(true) as Element;
   placeFigures(again);
-  return descendants(plot, "c:dLbl").length > 0 && again.isEqualNode(plot);
+  return again.isEqualNode(plot);
 }
 
 /** All figures stand above their points, except those of the lowest line. In between, some may find no room and go. */

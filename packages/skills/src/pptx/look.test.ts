@@ -173,6 +173,8 @@ test("figures of lines that are near or cross don't cover each other, also when 
   expect(placesOf(chart)).toEqual(["tb", "bt"]);
   changeDeck(deck, [{ op: "chart", slide: 2, shape: 2, data: data.map((row) => row.slice(0, 2)) }]);
   expect(placesOf(chart)).toEqual(["tt"]);
+  changeDeck(deck, [{ op: "chart", slide: 2, shape: 2, data }]);
+  expect(placesOf(chart)).toEqual(["tb", "bt"]);
 });
 
 test.each<[string, (figure: Element) => void]>([
