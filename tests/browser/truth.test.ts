@@ -23,6 +23,8 @@ const extract = async (id: string) => {
 
 const FILES = `<section><h2>合同</h2><p>合同.pdf（只读）</p><p>报价.xlsx <button>删除</button></p></section>
   <section><h2>图片</h2><p>封面.png <button>删除</button></p></section>`;
+const CHOICES = `<fieldset><legend>品牌</legend><label><input type=checkbox>联想</label><label><input type=checkbox>华为</label> <button>更多</button></fieldset>
+  <fieldset><legend>颜色</legend><label><input type=checkbox>黑色</label> <button>更多</button></fieldset>`;
 const CARD = (name: string, price: string, isSold = false) =>
   `<div class=card><b>${name}</b><div>${price} ${isSold ? "售罄" : `<a href=#>评论 ${name.codePointAt(0)}</a> <button>加入购物车</button>`}</div></div>`;
 const CARDS = `<div>${CARD("苹果", "¥5.00", true)}${CARD("梨", "¥8.00")}</div><div>${CARD("桃", "¥8.00")}</div>`;
@@ -73,6 +75,12 @@ test.each<{ title: string; page: string; see(id: string): Promise<unknown>; expe
     page: FILES,
     see: (id) => rowsOf(id, "删除"),
     expected: ["报价.xlsx", "封面.png"],
+  },
+  {
+    title: "a control below choices is told by their title, not by the first of them",
+    page: CHOICES,
+    see: (id) => rowsOf(id, "更多"),
+    expected: ["品牌", "颜色"],
   },
   {
     title: "where only a price and counts stand beside it, a control is told by its card",

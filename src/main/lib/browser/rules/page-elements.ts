@@ -95,7 +95,6 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
   joinTexts(roots);
   fillColumns(roots);
   const labels = findLabels(roots);
-  restoreLabels(roots, labels);
   const isIcon = findIcons(roots, labels);
   /** The place of the last text, if nothing has come after it. */
   let last: TextPlace | null = null;
@@ -137,7 +136,7 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
       add({ node, role: "icon", name: nameControl(node), isControl: true, editable: false, state: {} });
       return;
     }
-    said += labels.get(backendNodeId)?.name ?? "";
+    said += labels.get(backendNodeId) ?? "";
     if (role === "statictext") {
       if (name && !isIn(said, name) && !isTitle(node)) addText(node, name);
       return;
@@ -286,27 +285,17 @@ function isContinued(last: TextPlace, next: TextPlace): boolean {
   return last.row ? last.row === next.row : last.block === next.block;
 }
 
-/** What some texts give a name to, by those texts. Null for a text that names several. */
-function findLabels(roots: readonly PageNode[]): Map<number, PageNode | null> {
-  const labels = new Map<number, PageNode | null>();
+/** The names that some texts give to another element, by those texts. Null for a text that names several. */
+function findLabels(roots: readonly PageNode[]): Map<number, string | null> {
+  const labels = new Map<number, string | null>();
   function visit(node: PageNode): void {
     const isShown = CONTROLS.has(node.role) || !isNamedByText(node);
-    for (const label of isShown ? labelsOf(node.ax) : []) labels.set(label, labels.has(label) ? null : node);
+    for (const label of isShown ? labelsOf(node.ax) : []) labels.set(label, labels.has(label) ? null : node.name);
     // The parts of a date field have its label, too.
     if (!isEditableAxNode(node.ax)) node.children.forEach(visit);
   }
   roots.forEach(visit);
   return labels;
-}
-
-/** The browser leaves out the words beside a checkbox, since they are its name. But they may be all that a row says. */
-function restoreLabels(nodes: readonly PageNode[], labels: ReadonlyMap<number, PageNode | null>): void {
-  for (const { role, backendNodeId, children } of nodes) {
-    const field = role === "" && labels.get(backendNodeId);
-    const words = field && children.find((child) => child.role === "" && child.children.length === 0);
-    if (words) Object.assign(words, { role: "statictext", name: field.name, backendNodeId: field.backendNodeId });
-    restoreLabels(children, labels);
-  }
 }
 
 // --- States ----------------------------------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 import { SAME_AS_ABOVE } from "@velmora/shared/utils/joined-cells.ts";
 import { COUNT, countEach, cutEnds, findLastingParts, lastingPart, STATE } from "./lasting-texts.ts";
 import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
-import { findAbove, findWithin, isEditableAxNode, labelsOf, type PageNode, textValue } from "./page-tree.ts";
+import { findAbove, findWithin, isEditableAxNode, type PageNode, textValue } from "./page-tree.ts";
 
 const LENGTH = 60;
 /** A mere number says little. */
@@ -115,7 +115,7 @@ function findRows(same: readonly PageElement[]): RowText[][] {
     uses.get(meaningOf(row)) === 1 &&
     TELLING.test(lastingPart(row.text)) &&
     !findAbove(row.node, ({ role }) => role === "button");
-  return places.map(({ node, parts, texts, line }) => {
+  const rows = places.map(({ node, parts, texts, line }) => {
     // What stands in other rows of a table tells nothing of this one.
     if (line.some(isNews) || (line.length > 0 && findAbove(node, isTableRow))) return line;
     for (const part of parts) {
@@ -124,6 +124,27 @@ function findRows(same: readonly PageElement[]): RowText[][] {
     }
     return line.length > 0 ? line : texts;
   });
+  if (rows.every((row) => row.some(isNews))) return rows;
+  const boxes = places.map(({ node, parts }) => findBox(parts.at(-1)!, node));
+  const boxUses = countEach(boxes.map((box) => box?.name ?? ""));
+  return rows.map((row, index) => {
+    const box = boxes[index];
+    // Such as "Favourite", which says something else once it is ticked.
+    if (!box || boxUses.get(box.name) !== 1 || STATE.test(box.name)) return row;
+    return [...row, { text: box.name, node: box, isInControl: false, isBelow: false }];
+  });
+}
+
+const BOX = /^(?:checkbox|radio|switch)$/;
+
+/**
+ * The words beside a checkbox are its name, and not in the tree themselves. But they may be all that a row says. Several
+ * in one part of the page are choices, which come and go.
+ */
+function findBox(part: PageNode, control: PageNode): PageNode | undefined {
+  const find = (node: PageNode): PageNode[] => (BOX.test(node.role) ? [node] : node.children.flatMap(find));
+  const [box, ...others] = find(part);
+  return others.length === 0 && box !== control ? box : undefined;
 }
 
 const isTableRow = ({ role }: PageNode) => role === "row";
@@ -206,24 +227,19 @@ function pathOf(node: PageNode): PageNode[] {
 /** The texts in a part of the page, with what its fields hold, but without the control itself. */
 function readTexts(part: PageNode, control: PageNode): RowText[] {
   const texts: RowText[] = [];
-  const hasLabel = labelsOf(control.ax).length > 0;
   let isBelow = false;
   function visit(node: PageNode, isInControl: boolean): void {
     isBelow ||= node === control;
     if (node === control) return;
     const text = node.role === "statictext" ? node.name : node.role === "textbox" ? textValue(node.ax.value) : "";
     const isOwn = text !== control.name && text !== SAME_AS_ABOVE && !PASSWORD.test(text);
-    if (text.trim() && isOwn && !(hasLabel && isLabel(node)))
-      texts.push({ text: text.trim(), node, isInControl, isBelow });
+    if (text.trim() && isOwn) texts.push({ text: text.trim(), node, isInControl, isBelow });
     if (node.role === "textbox") return;
     for (const child of node.children) visit(child, isInControl || isControlRole(node.role));
   }
   visit(part, false);
-  // The label of a checkbox comes last, since it may only say "Select Smith".
-  return [...texts.filter(({ node }) => !isLabel(node)), ...texts.filter(({ node }) => isLabel(node))];
+  return texts;
 }
-
-const isLabel = ({ ax }: PageNode) => ax.ignored === true;
 
 /** Several things in one part of a page each begin with their heading. */
 function sinceHeading(texts: RowText[]): RowText[] {
