@@ -413,6 +413,15 @@ test("while Feishu takes no cards, neither the message after a /stop nor quittin
   await sees("Agent 已中断");
 });
 
+test("a chat is told of an answer that Feishu doesn't take in any form", async () => {
+  await using world = await openBotWorld(reply("秘密"));
+  await world.connectFeishu();
+  for (const route of ["PUT /open-apis/cardkit", "POST /open-apis/im"]) {
+    world.server.overrides.set(route, ({ body }) => (JSON.stringify(body).includes("秘密") ? REFUSED() : undefined));
+  }
+  expect((await chatIn(world).run("一", "请在电脑上查看")).slice(1)).toHaveLength(2);
+});
+
 test("the answer is kept if its card was deleted", async () => {
   await using world = await openBotWorld(
     reply("一"),

@@ -12,7 +12,7 @@ import { OutageError, RefusalError, sendOnceOnline } from "./platform-requests.t
 const MAX_ADDRESSES = 200;
 /** After so many messages that didn't help, the text itself may be the reason. */
 const MAX_VAIN_MESSAGES = 2;
-const IN_PLACE_OF_REFUSED = "⚠️ 有一段回复发不出来，请在电脑上查看。";
+export const IN_PLACE_OF_REFUSED = "⚠️ 有一段回复发不出来，请在电脑上查看。";
 
 interface OutboxRules {
   path: string;

@@ -22,13 +22,13 @@ export class FeishuMessenger {
   }
 
   /**
-   * In groups, replies to the last message for the bot; in other chats, sends a new message. `instead` is sent if a
-   * card is refused: texts may be five times as long, and Chinese text soon reaches a card's limit.
+   * In groups, replies to the last message for the bot; in other chats, sends a new message. What stands in `instead` is
+   * tried in turn if a card is refused: texts may be five times as long, and Chinese text soon reaches a card's limit.
    */
-  answer(chatId: string, content: string | FeishuCard, instead?: string): Promise<void> {
+  answer(chatId: string, content: string | FeishuCard, ...instead: string[]): Promise<void> {
     const isGroup = this.#bindings.get(chatId)?.chatType === "group";
     const replyToMessageId = isGroup ? this.lastUserMessageIds.get(chatId) : undefined;
-    return this.#send({ chatId, replyToMessageId }, content, instead);
+    return this.#send({ chatId, replyToMessageId }, content, ...instead);
   }
 
   /** Always sends a new message. */
@@ -36,7 +36,7 @@ export class FeishuMessenger {
     return this.#send({ chatId }, content);
   }
 
-  async #send(target: MessageTarget, content: string | FeishuCard, instead?: string): Promise<void> {
+  async #send(target: MessageTarget, content: string | FeishuCard, ...[next, ...later]: string[]): Promise<void> {
     if (this.#stopped.aborted) return;
     try {
       const send = () =>
@@ -47,7 +47,7 @@ export class FeishuMessenger {
       this.recentMessageIds.add(messageId);
     } catch (error) {
       log.error("发送消息失败:", error);
-      if (instead) await this.#send(target, instead);
+      if (next) await this.#send(target, next, ...later);
     }
   }
 }

@@ -3,6 +3,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { shortId } from "../bridges/bridge-log.ts";
+import { IN_PLACE_OF_REFUSED } from "../bridges/chat-outbox.ts";
 import { addToAnswer, describeBelow, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
 import type { OpenWait } from "../bridges/chat-waits.ts";
 import type { RunOutcome } from "../run/contracts.ts";
@@ -165,7 +166,7 @@ export class RunOutput {
     for (const [index, text] of pieces.entries()) {
       const isLast = index === pieces.length - 1;
       const result = { text, toolSummaries: isLast ? [...this.#tools.values()] : [], duration: isLast ? duration : 0 };
-      await messenger.answer(chatId, buildAgentReplyCard(result, subtitle), text);
+      await messenger.answer(chatId, buildAgentReplyCard(result, subtitle), text, IN_PLACE_OF_REFUSED);
     }
   }
 
