@@ -23,9 +23,6 @@ import { inJson } from "./wechat-platform.ts";
 const WORKING = expect.stringContaining("⏳ Agent 处理中...");
 const PAUSED = "⏹️ Agent 已中断。发送“继续”可以接着做。";
 
-/** On WeChat only these are tried, since each reply takes a second there. The others don't depend on the platform. */
-const CHOOSING = ["/ws BLOG", "/new", "/now", "/sw 工作 旧", "/m 1 2"];
-
 async function openChat(world: BotWorld, name: "dingtalk" | "wechat") {
   await (name === "dingtalk" ? world.connectDingTalk() : world.connectWeChat());
   const platform = world.server[name];
@@ -61,7 +58,6 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
       ["/m 1 9", '未找到模型 "9"。使用 /model 1 查看该渠道的模型。'],
       ["/m 1 2", "✅ 已切换模型: Test / M2"],
     ] as const) {
-      if (name === "wechat" && !CHOOSING.includes(command)) continue;
       expect(await ask(command), command).toEqual([expect.stringContaining(expected)]);
     }
     expect(await ask("继续", 2)).toEqual(["网站 → 旧工作: ⏳ Agent 处理中...", "好了"]);
