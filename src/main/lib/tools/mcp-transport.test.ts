@@ -7,7 +7,7 @@ import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { loadUndici } from "../models/load-undici.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
-import { withProxy } from "./mcp-config.ts";
+import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
 import { createMcpConnections } from "./mcp-connections.ts";
 import { createTransport } from "./mcp-transport.ts";
 import { awayFromProject } from "./package-runner.ts";
@@ -36,18 +36,21 @@ test("a server behind a wrapper ends with its connection, also one that doesn't 
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 5000);
 });
 
+/** What the shell makes of the text in a program that is started so, such as the value of a variable. */
+async function hear(text: string, config: Partial<McpServerRuntimeConfig> = {}): Promise<string> {
+  const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"said\\":\\"${text}\\"}}"; cat`;
+  const args = ["-c", command, ...(config.args ?? [])];
+  const { transport } = createTransport("it", { ...config, type: "stdio", command: "sh", args })!;
+  const { said } = await startAndHear<{ said: string }>(transport);
+  await transport.close();
+  return said;
+}
+
 test("a program learns how Windows is to search, and of the desktop only if it signs in through the browser", async () => {
   vi.stubEnv("DISPLAY", ":7");
   vi.stubEnv("NoDefaultCurrentDirectoryInExePath", "1");
   onTestFinished(() => void vi.unstubAllEnvs());
-  const learns = async (...args: string[]) => {
-    const told = "$NoDefaultCurrentDirectoryInExePath $DISPLAY";
-    const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"told\\":\\"${told}\\"}}"; cat`;
-    const { transport } = createTransport("it", { type: "stdio", command: "sh", args: ["-c", command, ...args] })!;
-    const params = await startAndHear<{ told: string }>(transport);
-    await transport.close();
-    return params.told;
-  };
+  const learns = (program: string) => hear("$NoDefaultCurrentDirectoryInExePath $DISPLAY", { args: [program] });
   expect([await learns("mcp-remote"), await learns("docs")]).toEqual(["1 :7", "1 "]);
 });
 
@@ -56,30 +59,28 @@ test("a program gets the proxy and certificate with which it may have to be down
   vi.stubEnv("NO_PROXY", "10.0.0.1");
   vi.stubEnv("SSL_CERT_FILE", "/company.pem");
   onTestFinished(() => void vi.unstubAllEnvs());
-  const said = "$HTTPS_PROXY $http_proxy $no_proxy $SSL_CERT_FILE $PIP_CERT";
-  const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"said\\":\\"${said}\\"}}"; cat`;
-  const config = {
-    type: "stdio",
-    command: "sh",
-    args: ["-c", command],
-    env: { HTTP_PROXY: "", PIP_CERT: "own" },
-  } as const;
-  const { transport } = createTransport("it", withProxy({ ...config, args: [...config.args] }, "http://proxy:2"))!;
-  const params = await startAndHear<{ said: string }>(transport);
-  await transport.close();
-  expect(params.said).toBe("http://proxy:2  10.0.0.1 /company.pem own");
+  const config = withProxy({ type: "stdio", env: { HTTP_PROXY: "", PIP_CERT: "own" } }, "http://proxy:2");
+  const said = await hear("$HTTPS_PROXY $http_proxy $no_proxy $SSL_CERT_FILE $PIP_CERT", config);
+  expect(said).toBe("http://proxy:2  10.0.0.1 /company.pem own");
 });
+
+test.skipIf(process.platform === "darwin")(
+  "a program trusts the certificates that the system trusts, unless the person has decided otherwise",
+  async () => {
+    onTestFinished(() => void vi.unstubAllEnvs());
+    vi.stubEnv("NODE_USE_SYSTEM_CA", undefined);
+    expect(await hear("$NODE_USE_SYSTEM_CA")).toBe("1");
+    vi.stubEnv("NODE_USE_SYSTEM_CA", "0");
+    expect(await hear("$NODE_USE_SYSTEM_CA")).toBe("0");
+  },
+);
 
 test("a program gets a proxy for everything only if that isn't SOCKS, with which many fail", async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
-  const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"said\\":\\"$ALL_PROXY $http_proxy\\"}}"; cat`;
-  const learns = async (proxy: string) => {
+  const learns = (proxy: string) => {
     vi.stubEnv("all_proxy", proxy);
     vi.stubEnv("http_proxy", "http://proxy:1");
-    const { transport } = createTransport("it", { type: "stdio", command: "sh", args: ["-c", command] })!;
-    const { said } = await startAndHear<{ said: string }>(transport);
-    await transport.close();
-    return said;
+    return hear("$ALL_PROXY $http_proxy");
   };
   expect([await learns("socks5h://proxy:2"), await learns("http://proxy:2")]).toEqual([
     " http://proxy:1",
