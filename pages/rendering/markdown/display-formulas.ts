@@ -5,6 +5,8 @@ import { isLargeFormula } from "./formula-text.ts";
 /** Several inline formulas without blanks between them, as in "$a$$b$". */
 const SMALL_FORMULAS = "(?<!\\$)\\$[^\\s$](?:[^$\\n]*[^\\s$])?(?:\\$\\$[^\\s$](?:[^$\\n]*[^\\s$])?)+\\$(?!\\$)";
 const PIECE = new RegExp(`${SMALL_FORMULAS}|\\\\[\\\\$]|(?<!\\$)\\$\\$(?!\\$)`, "g");
+/** Only punctuation may follow a formula that has its line for itself. */
+const ENDS_LINE = /^[ \t]*[,.;，。；]?[ \t]*(?:\n|$)/;
 
 export function isolateDisplayFormulas(text: string): string {
   let result = "";
@@ -42,12 +44,16 @@ function findPairs(text: string): [open: number, close: number][] {
   const tables = findTables(text);
   const pairs: [number, number][] = [];
   let open = -1;
+  /** Whether the mark at `open` may belong to one before it on its line, with text between them that is no formula. */
+  let isTaken = false;
   for (const { 0: piece, index } of text.matchAll(PIECE)) {
     if (piece !== "$$" || tables.some(([start, end]) => index >= start && index < end)) continue;
     const between = text.slice(open + 2, index);
-    const isPair = between.includes("\n")
-      ? beginsLine(text, open) || !/\n\s*\n/.test(between)
-      : isLargeFormula(between);
+    const isOneLine = !between.includes("\n");
+    const isPair = isOneLine
+      ? isLargeFormula(between) || (beginsLine(text, open) && ENDS_LINE.test(text.slice(index + 2)))
+      : beginsLine(text, open) || (!isTaken && !/\n\s*\n/.test(between));
+    isTaken = open >= 0 && !isPair && isOneLine && !isTaken;
     if (open >= 0 && isPair) {
       pairs.push([open, index]);
       open = -1;

@@ -21,6 +21,16 @@ it.each([
   ["a formula that is the whole list item", "1. \\[a\nb\\]", lines("1. $$", "   a", "   b", "   $$")],
   ["a formula in a quote", "> 先 $$x\n> y$$", lines("> 先", "> $$", "> x", "> y", "> $$")],
   ["a bold formula", "**$$x$$**", lines("$$", "x", "$$")],
+  [
+    "formulas below each other that could be text",
+    "\\[|x| < 1\\]\n$$= 2$$。\n## 后文",
+    lines("$$", "|x| < 1", "$$", "$$", "= 2", "$$", "。", "## 后文"),
+  ],
+  [
+    "a formula whose lines end like another one begins",
+    "$$a\\\\[6pt]b$$\n\\[x\\]",
+    lines("$$", "a\\\\[6pt]b", "$$", "$$", "x", "$$"),
+  ],
   ["a formula before a dash", "$$x$$ - 如上", lines("$$", "x", "$$", "\\- 如上")],
 ])("puts %s on separate lines", (_what, text, prepared) => {
   expect(prepareMarkdown(text)).toBe(prepared);
@@ -31,6 +41,7 @@ it.each([
   ["a table", "| a | b |\n| --- | --- |\n| $$x$$ | 1 |"],
   ["code", "`$$x$$` 和\n\n~~~sh\necho $$ $$\n~~~\n\n````md\n```\n$$x$$\n```\n````"],
   ["code without a closing fence", "看：\n\n```sh\necho $$ \\(a\\) $$"],
+  ["marks that belong to those before them on their lines", "- $$必填$$ 姓名\n- $$可选$$ 年龄"],
   ["adjacent inline formulas", "$a$$b$ 和 $c$"],
   ["dollar signs that only look like a pair", "进程号是 $$ 。\n\n下一段又写 $$ 。"],
 ])("doesn't change %s", (_what, text) => expect(prepareMarkdown(text)).toBe(text));

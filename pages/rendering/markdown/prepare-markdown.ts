@@ -25,9 +25,12 @@ export function prepareMarkdown(text: string): string {
 
 /** Replaces `\(` and `\)`, or `\[` and `\]`, around formulas by dollar signs. */
 function normalizeLatexDelimiters(text: string): string {
-  return text
-    .replace(/\\\[([\s\S]+?)\\\]/g, (_all, formula: string) => `$$${formula}$$`)
-    .replace(/\\\(([\s\S]+?)\\\)/g, (all, formula: string) => (formula.trim() ? markFormula(formula.trim()) : all));
+  return (
+    text
+      // In "\\[6pt]", two backslashes end a formula's line.
+      .replace(/(?<!\\)\\\[([\s\S]+?)\\\]/g, (_all, formula: string) => `$$${formula}$$`)
+      .replace(/\\\(([\s\S]+?)\\\)/g, (all, formula: string) => (formula.trim() ? markFormula(formula.trim()) : all))
+  );
 }
 
 /** These delimiters always enclose formulas, so the marks prevent further checks of the text in and around them. */
