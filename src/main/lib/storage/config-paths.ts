@@ -130,6 +130,8 @@ export const getSystemPromptsPath = inRoot("system-prompts.json");
 export const getChatToolsConfigPath = inRoot("chat-tools.json");
 export const getScratchPadPath = inRoot("scratch-pad.md");
 export const getWantedMcpSignInsPath = inRoot("mcp-sign-ins.json");
+/** What `mcp-remote` keeps of the person's sign-ins. */
+export const getMcpRemoteDir = inRoot("mcp-remote");
 export const getAutomationsPath = inRoot("automations.json");
 export const getWeChatConfigPath = inRoot("wechat.json");
 export const getWeChatSyncPath = inRoot("wechat-sync.json");

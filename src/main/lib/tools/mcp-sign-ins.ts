@@ -1,7 +1,10 @@
-// Keeps the list of the MCP servers that wait for a sign-in, so that they don't open a page in the browser after each
-// restart.
+// Keeps the sign-ins to MCP servers in the account's folder, and the list of the servers that wait for one, so that they
+// don't open a page in the browser after each restart.
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, dirname, join } from "node:path";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { getWantedMcpSignInsPath } from "../storage/config-paths.ts";
+import { getConfigDir, getMcpRemoteDir, getWantedMcpSignInsPath } from "../storage/config-paths.ts";
 import { readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import type { WantedSignIns } from "./mcp-readiness.ts";
 
@@ -25,4 +28,32 @@ export function storedSignIns(): WantedSignIns {
       if (names.delete(name)) write(names);
     },
   };
+}
+
+/**
+ * The folder for `mcp-remote`, which otherwise uses the home folder, where each account would be signed in as the others.
+ * What lies there already is taken over if it can only be this account's.
+ */
+export function ownSignInsFolder(home = homedir()): string {
+  const folder = getMcpRemoteDir();
+  if (existsSync(folder)) return folder;
+  const unfinished = `${folder}.new`;
+  rmSync(unfinished, { recursive: true, force: true });
+  mkdirSync(unfinished, { mode: 0o700 });
+  try {
+    const shared = join(home, ".mcp-auth");
+    if (existsSync(shared) && isOnlyAccount()) cpSync(shared, unfinished, { recursive: true });
+  } catch (error) {
+    console.warn("[Pi MCP] 已有的 MCP 登录没能全部带进账号的文件夹:", errorMessage(error));
+  }
+  renameSync(unfinished, folder);
+  return folder;
+}
+
+/** An account's data lies in "accounts/NAME/desktop". */
+function isOnlyAccount(): boolean {
+  const accounts = dirname(dirname(getConfigDir()));
+  return (
+    basename(accounts) === "accounts" && readdirSync(accounts).filter((name) => !name.startsWith(".")).length === 1
+  );
 }

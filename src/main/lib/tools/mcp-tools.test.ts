@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { McpToolsUse, MissingServer } from "../run/run-needs.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { isLocalMcpUrl, type McpServerRuntimeConfig, runHolder } from "./mcp-config.ts";
 import { testMcpServerConnection } from "./mcp-connection-test.ts";
 import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
@@ -21,10 +22,12 @@ const stdio = (options: object = {}, more: object = {}): McpServerRuntimeConfig 
   ...more,
 });
 
+let data: ReturnType<typeof useTestDataRoot>;
 let opened: OpenMcpServers;
 let connections: McpConnections;
 let service: TestMcpService;
 beforeEach(async () => {
+  data = useTestDataRoot();
   for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   opened = openMcpServers(new Set());
   ({ connections } = opened);
@@ -34,6 +37,7 @@ afterEach(async () => {
   opened.readiness.dispose();
   await connections.dispose();
   await service.close();
+  data.remove();
   vi.restoreAllMocks();
 });
 
