@@ -1,6 +1,7 @@
 // A process that unpacks an archive which has been checked. It answers with an error text, or with null.
 import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { extract } from "tar";
 import { connectToParent } from "../../../host/utility/parent.ts";
 import { INSTALLED_MARK } from "./installation.ts";
@@ -11,7 +12,7 @@ const parent = connectToParent((order) => {
     unpack(order as UnpackOrder);
     parent?.post(null);
   } catch (error) {
-    parent?.post(String(error));
+    parent?.post(errorMessage(error));
   }
 });
 

@@ -1,5 +1,5 @@
 // The updater with its real client, against a feed of tiny versions.
-import { generateKeyPairSync } from "node:crypto";
+import { generateKeyPairSync, sign } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -107,6 +107,18 @@ test.each<[string, () => Promise<unknown>, string]>([
   feed.spoil = undefined;
   await feed.publish("1.3.0", archiveOf());
   expect(await checkToTheEnd()).toMatchObject({ status: "downloaded" });
+});
+
+test("an update for which the disk has no room isn't downloaded, and says why", async () => {
+  await feed.publish("1.3.0", archiveOf());
+  const list = join(feed.folder, "latest.json");
+  const text = JSON.parse(readFileSync(list, "utf8")).text.replace(/"size":\d+/, `"size":${Number.MAX_SAFE_INTEGER}`);
+  const signature = sign(null, Buffer.from(text), feed.privateKey).toString("base64");
+  writeFileSync(list, JSON.stringify({ text, signature }));
+  feed.spoil = vi.fn();
+  const error = "发现 v1.3.0，但磁盘空间不足，请先腾出一些空间，再试一次。";
+  expect(await checkToTheEnd()).toMatchObject({ status: "error", error });
+  expect(feed.spoil).not.toHaveBeenCalled();
 });
 
 test("nothing is downloaded of a lower version, of one that has failed here, or by a build that is installed by hand", async () => {
