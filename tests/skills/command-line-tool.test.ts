@@ -84,7 +84,10 @@ test.each([
   ["export short", WHOLE],
   ["export short --turns 1-1", `# 销售\n\n${FIRST}`],
   ["export short --tail 1", `# 销售\n\n${SECOND}`],
-  ["export long --turns 1-9", expect.stringMatching(/长{40000}[\s\S]*做二[\s\S]*很长的文件夹\/周报\.md$/)],
+  [
+    "export long --turns 1-9",
+    expect.stringMatching(/长{40000}\n\n……用 --turns 2-2 继续读；要整段写进文件时加 --all。$/),
+  ],
   ["export long --all | cat", expect.stringMatching(/长{40000}[\s\S]*做二[\s\S]*很长的文件夹\/周报\.md$/)],
   ["list", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02\nshort ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01"],
   ["list --project shop", expect.stringMatching(/^short[^\n]*$/)],
@@ -93,7 +96,7 @@ test.each([
 });
 
 test.each([
-  ["export long", /session outline long\n.*session export long --turns 1-2/],
+  ["export long", /session outline long\n.*session export long --turns 1-1\n/],
   ["info nobody", /没有会话 nobody/],
   ["info ../agent-sessions/short", /不是会话 ID/],
   ["export short --turns 3-4", /没有第 3 轮，共 2 轮/],

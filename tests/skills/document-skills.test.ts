@@ -41,6 +41,31 @@ test("the list of headings in a PDF tells their pages", async () => {
   expect((await run("pdf", "read 目录.pdf")).output).toContain("收入\t1\n支出\t2");
 });
 
+const CLAUSE = "本合同未尽事宜由双方另行协商，并以书面形式确认。";
+const clauses = (count: number, divider = "") => Array.from({ length: count }, () => divider + CLAUSE).join("\n\n");
+const LONG: Record<string, [draft: string, options?: string]> = {
+  docx: [`金额 1,520 元\n\n${clauses(900)}`],
+  pptx: [`# 金额 1,520 元\n\n${clauses(300, `---\n# 条款\n\n- ${CLAUSE.repeat(2)}`)}`],
+  pdf: [`金额 1,520 元\n\n${clauses(900)}`],
+  xlsx: [
+    JSON.stringify([{ op: "addSheet", name: "数据", rows: [["金额", "1,520 元"], ...Array(3000).fill([1, 2])] }]),
+    "--sheet 数据",
+  ],
+};
+
+test.each(Object.entries(LONG))(
+  "%s: a long answer ends where the shell would cut its beginning",
+  async (skill, parts) => {
+    const [draft, options = ""] = parts;
+    await run(skill, `new - 很长.${skill}`, draft);
+    const { output } = await run(skill, `read 很长.${skill} ${options}`);
+    expect(output).toContain("1,520 元");
+    expect(output).toMatch(/用 --\S+ .*继续读/);
+    expect(Buffer.byteLength(output)).toBeLessThan(50 * 1024);
+    expect(output.split("\n").length).toBeLessThan(2000);
+  },
+);
+
 test("a table that was saved as text is read unchanged, and can be converted to a workbook", async () => {
   writeFileSync(join(project, "客户.csv"), Buffer.from("d0d5c3fb2cb5e7bbb00ad5c5c8fd2c3030310a", "hex"));
   expect((await run("xlsx", "read 客户.csv")).output).toContain("张三\t001");

@@ -1,13 +1,12 @@
 // The commands under "velmora session": an agent reads a long conversation with them, piece by piece.
 import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
+import { answerRoom } from "../shared/answer-room.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { readRange } from "../shared/ranges.ts";
 import { isSession, isUnused, listSessions, listWorkspaces, mayHold, openSession, type Session } from "./sessions.ts";
 import { shorten, type Turn } from "./turns.ts";
 import { exportText, outlineLine, searchLines, timeText, workspaceName } from "./views.ts";
 
-/** In characters. A longer export needs `--all`, because it would fill much of the agent's context. */
-const LONGEST_EXPORT = 40_000;
 const LISTED_SESSIONS = 50;
 const FOUND_SESSIONS = 20;
 const FOUND_TURNS = 3;
@@ -18,14 +17,14 @@ export const SESSION_COMMANDS: Record<string, Command> = {
     usage: "<ID>",
     run(names) {
       const session = openSession(...requireNames(names, ["会话 ID"]));
-      const { length } = exportText(session, session.turns);
+      const text = exportText(session, session.turns);
       return [
         `标题：${session.title}`,
         `项目：${workspaceName(session)}`,
         `创建：${timeText(session.createdAt)}`,
         `更新：${timeText(session.updatedAt)}`,
         `轮数：${session.turns.length}`,
-        `完整导出：${length} 个字符${length > LONGEST_EXPORT ? "，需要分段读取" : ""}`,
+        `完整导出：${text.length} 个字符${answerRoom()(text) ? "" : "，需要分段读取"}`,
       ].join("\n");
     },
   },
@@ -53,13 +52,23 @@ export const SESSION_COMMANDS: Record<string, Command> = {
     run(names, options) {
       const session = openSession(...requireNames(names, ["会话 ID"]));
       const chosen = chooseTurns(session.turns, options);
-      const text = exportText(session, chosen ?? session.turns);
-      if (chosen || options.all || text.length <= LONGEST_EXPORT) return text;
+      const turns = chosen ?? session.turns;
+      const text = exportText(session, turns);
+      if (options.all || turns.length === 1 || answerRoom()(text)) return text;
+      const fits = answerRoom();
+      const count = Math.max(
+        turns.findIndex((turn) => !fits(exportText(session, [turn]))),
+        1,
+      );
+      if (chosen) {
+        const rest = `${turns[count]!.number}-${turns.at(-1)!.number}`;
+        return `${exportText(session, turns.slice(0, count))}\n\n……用 --turns ${rest} 继续读；要整段写进文件时加 --all。`;
+      }
       throw new Problem(
         [
-          `完整导出有 ${text.length} 个字符，超过了 ${LONGEST_EXPORT}。先看大纲，再分段读：`,
+          `完整导出有 ${text.length} 个字符，一次显示不完。先看大纲，再分段读：`,
           `  ${TOOL} outline ${session.id}`,
-          `  ${TOOL} export ${session.id} --turns 1-${Math.min(session.turns.length, 5)}`,
+          `  ${TOOL} export ${session.id} --turns 1-${count}`,
           "要整份写进文件时加 --all。",
         ].join("\n"),
       );

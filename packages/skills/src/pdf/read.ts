@@ -2,7 +2,7 @@
 import { basename } from "node:path";
 import { readPage } from "@velmora/documents/pdf/pages.ts";
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { LONGEST_ANSWER } from "../shared/commands.ts";
+import { answerRoom } from "../shared/answer-room.ts";
 import { readNumbers } from "../shared/ranges.ts";
 
 export async function readPages(pdf: PDFDocumentProxy, name: string, pages?: string): Promise<string> {
@@ -10,15 +10,15 @@ export async function readPages(pdf: PDFDocumentProxy, name: string, pages?: str
   const wanted = pages ? readNumbers(pages, last, "页") : Array.from({ length: last }, (_, index) => index + 1);
   const shown = [`${basename(name)}：${last} 页`];
   const without: number[] = [];
-  let length = 0;
+  const fits = answerRoom();
   for (const [index, number] of wanted.entries()) {
     const { text, fault } = await readPage(pdf, number);
-    length += text.length;
-    if (length > LONGEST_ANSWER && index > 0) {
+    const part = `=== 第 ${number} 页 ===\n${text}`;
+    if (text && !fits(`${part}\n`) && index > 0) {
       shown.push(`……还没完，用 --pages ${number}-${wanted.at(-1)} 继续读。`);
       break;
     }
-    if (text) shown.push(`=== 第 ${number} 页 ===\n${text}`);
+    if (text) shown.push(part);
     else if (fault === "broken") shown.push(`第 ${number} 页已损坏，读不出来。`);
     else if (fault === "rubbish") shown.push(`第 ${number} 页的文字是乱码：用 pictures 取出图片来看。`);
     else without.push(number);

@@ -11,7 +11,7 @@ import {
   tableTexts,
 } from "@velmora/documents/slides/reader.ts";
 import { attribute, descendants } from "@velmora/documents/xml.ts";
-import { LONGEST_ANSWER } from "../shared/commands.ts";
+import { answerRoom } from "../shared/answer-room.ts";
 import type { NumberRange } from "../shared/ranges.ts";
 
 export function readDeck(deck: Deck, name: string, range?: NumberRange): string {
@@ -19,17 +19,18 @@ export function readDeck(deck: Deck, name: string, range?: NumberRange): string 
   const lines = [`${basename(name)}：${slides.length} 页。方括号里是形状编号。`];
   const texts = commonTexts(deck);
   if (texts.length > 0) lines.push(`版式里每页重复的文字（用 replace 修改）：${texts.join("；")}`);
-  let length = 0;
+  const fits = answerRoom();
+  fits(lines.join("\n"));
+  const start = lines.length;
   for (const [index, slide] of slides.entries()) {
     const number = index + 1;
     if (number < (range?.from ?? 1) || number > (range?.to ?? slides.length)) continue;
-    const text = showSlide(deck, slide, number);
-    length += text.length;
-    if (length > LONGEST_ANSWER && lines.length > 1) {
+    const text = `\n${showSlide(deck, slide, number)}`;
+    if (!fits(text) && lines.length > start) {
       lines.push(`\n……用 --slides ${number}-${slides.length} 继续读。`);
       break;
     }
-    lines.push(`\n${text}`);
+    lines.push(text);
   }
   return lines.join("\n");
 }

@@ -4,9 +4,6 @@ import { basename } from "node:path";
 import { type ParseArgsConfig, parseArgs } from "node:util";
 import { Problem } from "@velmora/documents/problem.ts";
 
-/** A longer answer would be cut off by the agent's shell. */
-export const LONGEST_ANSWER = 24_000;
-
 /** The last line of the help. */
 const NO_OVERWRITING = "输出文件已存在时不会覆盖；确认要覆盖时加 --overwrite。";
 

@@ -1,7 +1,7 @@
 // "webapp-testing.mjs" of the skill "webapp-testing".
 import { stripVTControlCharacters } from "node:util";
 import type { Page } from "playwright-core";
-import { LONGEST_ANSWER, Problem, reportFaults, requireNames, runCommands } from "../shared/commands.ts";
+import { Problem, reportFaults, requireNames, runCommands } from "../shared/commands.ts";
 import { assertFree, writeResult } from "../shared/files.ts";
 import { readOperations } from "../shared/operations.ts";
 import { launchBrowser } from "./browser.ts";
@@ -9,6 +9,7 @@ import { takeStep, testStep } from "./steps.ts";
 
 const STEP_PATIENCE_MS = 8000;
 const LOAD_PATIENCE_MS = 30_000;
+const LONGEST_OUTLINE = 12_000;
 
 await runCommands({
   run: {
@@ -37,7 +38,7 @@ await runCommands({
           }
         }
         if (typeof picture === "string") writeResult(picture, await page.screenshot({ fullPage: true }), overwrite);
-        const outline = (await page.locator("body").ariaSnapshot()).slice(0, LONGEST_ANSWER / 2);
+        const outline = (await page.locator("body").ariaSnapshot()).slice(0, LONGEST_OUTLINE);
         return reportFaults([...faults], `${steps.length} 步全部通过，页面没有报错。`, [
           `现在的页面 ${page.url()}：`,
           outline,

@@ -7,7 +7,8 @@ import { ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, childElements } from "@velmora/documents/xml.ts";
-import { LONGEST_ANSWER, Problem } from "../shared/commands.ts";
+import { answerRoom, fitAsides } from "../shared/answer-room.ts";
+import { Problem } from "../shared/commands.ts";
 import { tellForeign } from "./currency.ts";
 import { findPivots } from "./pivots.ts";
 
@@ -28,10 +29,10 @@ export async function readWorkbook(workbook: Workbook, name: string, wish: Wish)
   if (sheet) {
     const found = workbook.sheet(sheet);
     const area = range ? readArea(range, found.used?.bottom ?? 1) : found.used;
-    const notes = range ? [] : await readNotes(workbook.file, found.part);
-    return [describe(workbook, found, area), ...(area ? showRows(workbook, found, area, formulas) : []), ...notes].join(
-      "\n",
-    );
+    const title = describe(workbook, found, area);
+    const notes = range ? [] : fitAsides(await readNotes(workbook.file, found.part));
+    const rows = area ? showRows(workbook, found, area, formulas, [title, ...notes]) : [];
+    return [title, ...rows, ...notes].join("\n");
   }
   const sheets = workbook.sheets.map(async (found) => {
     const { used } = found;
@@ -40,15 +41,22 @@ export async function readWorkbook(workbook: Workbook, name: string, wish: Wish)
       used && area && used.bottom > area.bottom
         ? [`……共到第 ${used.bottom} 行，用 --sheet "${found.name}" 读全部。`]
         : [];
-    const notes = (await readNotes(workbook.file, found.part)).slice(0, OVERVIEW_ROWS);
+    const notes = fitAsides((await readNotes(workbook.file, found.part)).slice(0, OVERVIEW_ROWS));
     return [
       describe(workbook, found),
-      ...(area ? showRows(workbook, found, area, formulas) : []),
+      ...(area ? showRows(workbook, found, area, formulas, notes) : []),
       ...rest,
       ...notes,
     ].join("\n");
   });
-  return [`${basename(name)}：${workbook.sheets.length} 个工作表`, ...(await Promise.all(sheets))].join("\n\n");
+  const fits = answerRoom();
+  const shown = (await Promise.all(sheets)).map((text, index) => (fits(`${text}\n`) || index === 0) && text);
+  const left = workbook.sheets.flatMap((found, index) => (shown[index] ? [] : [found.name]));
+  return [
+    `${basename(name)}：${workbook.sheets.length} 个工作表`,
+    ...shown.filter(Boolean),
+    ...(left.length > 0 ? [`……还有 ${left.length} 个工作表放不下，用 --sheet 读：${left.join("、")}`] : []),
+  ].join("\n\n");
 }
 
 /** `area` is what is asked for. */
@@ -94,10 +102,12 @@ function showRows(
   sheet: Sheet,
   area: { top: number; left: number; bottom: number; right: number },
   formulas: boolean,
+  beside: readonly string[],
 ): string[] {
   const columns = Array.from({ length: area.right - area.left + 1 }, (_, index) => area.left + index);
   const lines = [`行\t${columns.map(columnName).join("\t")}`];
-  let length = 0;
+  const fits = answerRoom();
+  fits([...beside, ...lines].join("\n"));
   const tables = ownTables(workbook).filter((table) => table.sheet === sheet);
   for (let row = area.top; row <= area.bottom; row++) {
     const texts = columns.map((column) => {
@@ -110,8 +120,7 @@ function showRows(
     });
     if (texts.every((text) => !text)) continue;
     const line = `${row}\t${texts.join("\t")}`.trimEnd();
-    length += line.length;
-    if (length > LONGEST_ANSWER) {
+    if (!fits(line) && lines.length > 1) {
       const rest = areaName({ ...area, top: row });
       return [...lines, `……还没完，用 --sheet "${sheet.name}" --range ${rest} 继续读。`];
     }

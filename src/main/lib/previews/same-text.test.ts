@@ -446,7 +446,9 @@ test("joined cells keep the others in their columns, and rows that were deleted 
   );
   const deleted = `<w:tr><w:trPr><w:del/></w:trPr>${cell(line(text("旧")))}</w:tr>`;
   const bytes = zipOf(wordParts(body.replace("</w:tr>", `</w:tr>${deleted}`)));
-  expect(await documentText(bytes, ".docx")).toBe("姓名\t\t一月\n张三\t工资\t900\n（同上）\t津 贴\t100");
+  expect(await documentText(bytes, ".docx")).toBe(
+    "有 1 处未接受的修订；这里按接受后的样子显示。\n\n姓名\t\t一月\n张三\t工资\t900\n（同上）\t津 贴\t100",
+  );
   expect(readDocument(openDocument(bytes), "a.docx")).toContain(
     "1 | 姓名 |  | 一月 |\n  3 | 张三 | 工资 | 900 |\n  4 | （同上） |",
   );
