@@ -96,6 +96,12 @@ export class Sheet {
     return used;
   }
 
+  /** The codes for what is printed above and below the pages, by the names of their elements. */
+  get heads(): Map<string, string> {
+    const entries = childElements(child(this.root, "x:headerFooter"));
+    return new Map(entries.map((entry) => [entry.localName!, entry.textContent ?? ""]));
+  }
+
   get hasFormulas(): boolean {
     return [...this.rows.values()].some(({ cells }) =>
       [...cells.values()].some(({ formula }) => formula !== undefined),

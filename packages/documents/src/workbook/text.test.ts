@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { relations, workbookParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
+import { expect, test, vi } from "vitest";
+import { packedZipOf, relations, workbookParts, zipOf } from "../../../../src/main/lib/files/test-documents.ts";
 import { isDateFormat } from "./formats.ts";
 import { workbookText } from "./text.ts";
 
@@ -74,6 +74,48 @@ test("formulas are named after the rows, once for each column that they fill", a
   expect(await workbookText(zipOf(workbookParts([rows])))).toBe(
     "## 表1\n2\t4\n2\t4\n2\t4\n公式：B2 =A2*2（向下填充到 B3）；B4 =SUM(B2:B3)",
   );
+});
+
+/** Each cell with its formula, and the result of the day on which the workbook was saved. */
+const savedRow = (...cells: [formula: string, stored: string | number, details?: string][]) =>
+  `<row>${cells.map(([formula, stored, details = ""]) => `<c${typeof stored === "string" ? ' t="str"' : ""}>${formula && `<f${details}>${formula}</f>`}<v>${stored}</v></c>`).join("")}</row>`;
+
+test("what depends on today is told as of today, and all else as Excel has stored it", async () => {
+  // It was saved 33 days before.
+  vi.setSystemTime(new Date(2027, 0, 4, 18));
+  const names =
+    '<definedNames><definedName name="今天">TODAY()</definedName><definedName name="下周">今天+7</definedName></definedNames>';
+  const list = [
+    savedRow(["TODAY()", 46358], ["NOW()", 46358.25], ["", "截止"]),
+    savedRow(["", 46387], ["A2-TODAY()", 29], ['IF(B2&lt;0,"到期","有效")', "有效"], ["A2-今天", 29], ["下周-A2", -22]),
+    // The second one only has a value in the file.
+    savedRow(["A2*{1,1}-TODAY()", 29, ' t="array" ref="A3:B3"'], ["", 29]),
+    // Only Excel knows its own functions, and nobody expects another lot. The last one notes when something was entered.
+    savedRow(["MYFUNC(TODAY())", 7], ["[1]表!A1+A1", 8], ["RAND()", 0.5], ["IF(D4=&quot;&quot;,NOW(),D4)", 46300.5]),
+    savedRow(["A2*2", 5], ["C4*2", 1]),
+  ];
+  const other = [savedRow(["COUNTIF(表1!B2:B2,&quot;&lt;0&quot;)", 0], ["表1!A4", 7])];
+  const text = await workbookText(zipOf(workbookParts([list.join(""), other.join("")], names)));
+  vi.useRealTimers();
+  expect(text.split("\n").filter((line) => !line.startsWith("公式"))).toEqual([
+    "## 表1",
+    "46391\t46391.75\t截止",
+    "46387\t-4\t到期\t-4\t11",
+    "-4\t-4",
+    "7\t8\t0.5\t46300.5",
+    "5\t1",
+    "",
+    "## 表2",
+    "1\t7",
+  ]);
+});
+
+test("a workbook that would take long to calculate keeps its results, and says so", async () => {
+  const row = savedRow(["TODAY()", 46358]);
+  const parts = workbookParts([`${row}<row><c t="str"><v>${"长".repeat(7_000_000)}</v></c></row>`]);
+  const text = await workbookText(packedZipOf(parts));
+  expect(text.slice(0, 20)).toContain("46358");
+  expect(text.slice(-100)).toContain("TODAY()、NOW() 等的结果是上次保存时的");
 });
 
 test.each([

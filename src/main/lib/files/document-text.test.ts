@@ -54,6 +54,18 @@ test("nobody waits for ever for a document that can't be read to its end", async
   expect(await extract("endless.rtf", "{\\rtf1 text}")).toBe("text");
 });
 
+test("a text is kept in memory, but not until the next day, when a workbook may tell something else", async () => {
+  const reading = vi.spyOn(AbortSignal, "timeout");
+  await extract("days.rtf", "{\\rtf1 text}");
+  await extractTextFromFile(join(folder, "days.rtf"));
+  expect(reading).toHaveBeenCalledTimes(1);
+  vi.setSystemTime(Date.now() + 24 * 3_600_000);
+  await extractTextFromFile(join(folder, "days.rtf"));
+  expect(reading).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+  reading.mockRestore();
+});
+
 test("web pages that some systems call Word documents or workbooks are read without its markup", async () => {
   const page =
     "<html><style>p{}</style><body><p>通知&nbsp;</p><table><tr><td><p>姓名</p></td><td>分数</td></tr></table></body></html>";

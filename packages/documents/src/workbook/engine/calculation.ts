@@ -85,9 +85,10 @@ export class Calculation implements Evaluator {
     }
   }
 
-  /** Whether a cell's value is calculated, by its own formula or by that of an array which reaches into it. */
-  isCalculated(place: Place): boolean {
-    return Boolean(this.book.cell(place)?.formula) || this.#filled.has(placeKey(place));
+  /** The formula that gives a cell its value: its own, or that of an array which reaches into it. */
+  formulaOf(place: Place): string | undefined {
+    const owner = this.#filled.size > 0 && this.#filled.get(placeKey(place));
+    return this.book.cell(owner || place)?.formula || undefined;
   }
 
   /** What a cell gives. Where that needs long chains of others, these are worked out from their beginning. */

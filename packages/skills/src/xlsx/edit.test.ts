@@ -42,6 +42,17 @@ test("results that only Excel can calculate are kept and used by other formulas,
   expect(column(workbook, "B").slice(0, 4)).toEqual([70, 140, 33, "外部4"]);
 });
 
+test("an edit keeps the time that a formula has noted, and what only Excel can say of today", () => {
+  const workbook = saved([["登记"], [1]], {
+    B1: { formula: 'IF(A1="","",IF(B1="",NOW(),B1))', value: "46300.4" },
+    B2: { formula: "MYFUNC(TODAY())+A2", value: "7" },
+  });
+  expect(changeWorkbook(workbook, [set("D1", 1)])[1]).toBe(
+    "未能重算 1 个公式，仍是原来的结果，在 Excel 里打开时会更新：表!B2（MYFUNC(TODAY())+A2）",
+  );
+  expect(column(workbook, "B")).toEqual([46300.4, 7]);
+});
+
 test("a new formula that only Excel can calculate has no result yet, nor have formulas that use it", () => {
   const workbook = saved([[1]]);
   const lines = changeWorkbook(workbook, [set("B1", "=MYFUNC(A1)"), set("B2", "=IFERROR(B1,0)+1"), set("B3", "=A1+1")]);

@@ -1,15 +1,16 @@
 // Brings the results of formulas up to date after a change. They are stored too: previews and phones show them without
 // calculating. Excel knows more functions and finer rules than we do, so nothing replaces its results that hasn't shown
 // beforehand that it finds the same.
-import { cellName } from "@velmora/documents/workbook/addresses.ts";
-import { hasResult } from "@velmora/documents/workbook/cell-value.ts";
-import type { Cell } from "@velmora/documents/workbook/cells.ts";
-import { Book, type Place } from "@velmora/documents/workbook/engine/book.ts";
-import { Calculation, Unknown } from "@velmora/documents/workbook/engine/calculation.ts";
-import type { Scalar } from "@velmora/documents/workbook/engine/values.ts";
-import { shownFormula } from "@velmora/documents/workbook/formulas.ts";
-import { CellError } from "@velmora/documents/workbook/values.ts";
-import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { cellName } from "./addresses.ts";
+import { hasResult } from "./cell-value.ts";
+import type { Cell } from "./cells.ts";
+import { Book, type Place } from "./engine/book.ts";
+import { Calculation, Unknown } from "./engine/calculation.ts";
+import type { Scalar } from "./engine/values.ts";
+import { shownFormula } from "./formulas.ts";
+import { findIn, OF_TODAY, RANDOM } from "./restless.ts";
+import { CellError } from "./values.ts";
+import type { Workbook } from "./workbook.ts";
 
 type Result = Scalar | Unknown;
 
@@ -20,7 +21,7 @@ interface Trial {
 }
 
 /** The results of these functions are different each time. */
-const RESTLESS = /\b(TODAY|NOW|RAND|RANDBETWEEN|RANDARRAY)\(/i;
+const RESTLESS = new RegExp(`${OF_TODAY.source}|${RANDOM.source}`, "i");
 const MOST_NAMED = 12;
 const LONGEST_FORMULA = 40;
 
@@ -35,14 +36,25 @@ export class Recalculation {
   /** New formulas that need their own result. */
   readonly #circular = new Set<Cell>();
 
-  /** Made before the first change. */
-  constructor(workbook: Workbook) {
+  /** Random results that stay, since nobody expects another lot to be drawn when a workbook is only read. */
+  readonly #drawn = new Set<Cell>();
+
+  readonly #until: number;
+
+  /** Made before the first change. A `reading` is for a workbook that nobody changes. It ends with an error at its time. */
+  constructor(workbook: Workbook, reading?: { until: number }) {
     this.#workbook = workbook;
+    this.#until = reading?.until ?? Number.POSITIVE_INFINITY;
+    const isRestless = findIn(workbook, RESTLESS);
+    const isRandom = findIn(workbook, RANDOM);
     const calculation = new Calculation(new Book(workbook), { fromStored: true });
-    for (const { place, cell } of calculated(workbook, calculation)) {
-      if (hasResult(cell) && !this.#isError(cell)) this.#sound.add(cell);
-      if (!hasResult(cell) || RESTLESS.test(cell.formula ?? "")) continue;
-      this.#trials.set(cell, { stored: workbook.value(cell) ?? null, own: calculation.result(place) });
+    for (const { place, cell } of this.#calculated(calculation)) {
+      if (!hasResult(cell)) continue;
+      if (!this.#isError(cell)) this.#sound.add(cell);
+      const formula = calculation.formulaOf(place)!;
+      if (reading && isRandom(formula)) this.#drawn.add(cell);
+      else if (!isRestless(formula))
+        this.#trials.set(cell, { stored: workbook.value(cell) ?? null, own: calculation.result(place) });
     }
   }
 
@@ -62,12 +74,25 @@ export class Recalculation {
       settle: (cell, result, isCircular) => this.#settle(cell, result, isCircular),
       isNew: (cell) => this.#written.has(cell),
     });
-    for (const { place, cell } of calculated(this.#workbook, calculation)) {
+    for (const { place, cell } of this.#calculated(calculation)) {
       const result = calculation.result(place);
       const stored = hasResult(cell) ? (this.#workbook.value(cell) ?? null) : undefined;
       if (stored !== undefined && isSame(stored, result)) continue;
       this.#workbook.setResult(cell, result instanceof Unknown ? undefined : (result ?? undefined));
       this.#workbook.sheets[place.sheet]!.touch();
+    }
+  }
+
+  *#calculated(calculation: Calculation): Generator<{ place: Place; cell: Cell }> {
+    for (const [sheet, { rows }] of this.#workbook.sheets.entries()) {
+      // Calculated from top to bottom, because formulas mostly refer to cells above.
+      for (const [row, { cells }] of rows) {
+        if (performance.now() > this.#until) throw new Error("Calculating the workbook takes too long.");
+        for (const [column, cell] of cells) {
+          const place = { sheet, row, column };
+          if (calculation.formulaOf(place) !== undefined) yield { place, cell };
+        }
+      }
     }
   }
 
@@ -80,6 +105,13 @@ export class Recalculation {
     this.#outdated.delete(cell);
     this.#circular.delete(cell);
     if (!trial) {
+      const stored = hasResult(cell) && !this.#written.has(cell) ? (this.#workbook.value(cell) ?? null) : undefined;
+      if (stored !== undefined && this.#drawn.has(cell)) return stored;
+      // A formula may note when something was entered, by looking at its own result.
+      if (stored !== undefined && (result instanceof Unknown || isCircular)) {
+        if (!isSame(stored, result)) this.#outdated.add(cell);
+        return stored;
+      }
       if (result instanceof Unknown) this.#outdated.add(cell);
       if (!isCircular) return result;
       this.#circular.add(cell);
@@ -127,18 +159,6 @@ export class Recalculation {
       ),
       ...tell("算不出 # 个公式，先空着，在 Excel 里打开时会计算；先核对函数名有没有写错", (cell) => !hasResult(cell)),
     ];
-  }
-}
-
-function* calculated(workbook: Workbook, calculation: Calculation): Generator<{ place: Place; cell: Cell }> {
-  for (const [sheet, { rows }] of workbook.sheets.entries()) {
-    // Calculated from top to bottom, because formulas mostly refer to cells above.
-    for (const [row, { cells }] of rows) {
-      for (const [column, cell] of cells) {
-        const place = { sheet, row, column };
-        if (calculation.isCalculated(place)) yield { place, cell };
-      }
-    }
   }
 }
 
