@@ -347,6 +347,30 @@ test.each<[string, Row[], WorkbookOperation]>([
   expect(change(saved({ 表: rows }), operation).lines[0]).not.toContain("是合计");
 });
 
+test.each<[string, Row, boolean]>([
+  ["a payslip", ["赵敏", 8500, 600], true],
+  ["a payslip without a bonus", ["赵敏", 8500], true],
+  ["a fee", ["代发手续费", 50], false],
+  ["a deposit", ["押金", 500], false],
+  ["what was paid", ["已发", 8500, 600], false],
+])("where half of a table is calculated, a record below its total is told: %s", (_, row, isTold) => {
+  const person = (name: string, at: number): Row => [
+    name,
+    8000,
+    500,
+    `=B${at}*0.1`,
+    `=B${at}*0.03`,
+    `=B${at}+C${at}-D${at}-E${at}`,
+  ];
+  const rows: Row[] = [
+    ["姓名", "基本工资", "奖金", "社保", "个税", "实发"],
+    person("钱伟", 2),
+    person("孙丽", 3),
+    ["合计", null, null, null, null, "=SUM(F2:F3)"],
+  ];
+  expect(change(saved({ 表: rows }), write("A5", row)).lines[0]?.includes("是合计")).toBe(isTold);
+});
+
 const MARKS: Row[] = [
   ["姓名", "语文", "数学", "合计"],
   ["张三", 80, 90, "=B2+C2"],
