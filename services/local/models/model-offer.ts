@@ -2,7 +2,7 @@
 // is read again after each change, or in environment variables. Without a provider, the built-in model is offered.
 
 import { chmodSync, readFileSync, statSync } from "node:fs";
-import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import type { ModelDialect, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { getPiCatalogThinkingLevels } from "@velmora/shared/utils/models/reasoning-capability.ts";
@@ -247,7 +247,26 @@ export function offeredModel({ price_cny, ...named }: NamedModel, known?: KnownM
       input_modalities: named.input_modalities ?? known?.input ?? ["text", "image"],
       ...(known && describeThinking(named, known, reasoning)),
     },
-    price: price_cny && { ...price_cny, cached: price_cny.cached ?? price_cny.input },
+    price: price_cny && priceOf(price_cny, known?.dialect),
+  };
+}
+
+/** What all providers ask for writing what is marked, as a share of the input's price. */
+const WRITING_AT_MARKS = 1.25;
+
+/** The catalogue knows what a provider asks for reading and writing its cache. It isn't sure of relays. */
+function priceOf(
+  { input, cached, output }: NonNullable<NamedModel["price_cny"]>,
+  { maker, cost, compat }: Partial<ModelDialect> = {},
+): Price {
+  /** 0 if it isn't known. */
+  const shareOf = (price = 0) => (cost?.input ? price / cost.input : 0);
+  const times = (share: number) => (input * BigInt(Math.round(share * 10_000))) / 10_000n;
+  return {
+    input,
+    cached: cached ?? times((maker && shareOf(cost?.cacheRead)) || 1),
+    written: times(shareOf(cost?.cacheWrite) || (compat?.cacheControlFormat ? WRITING_AT_MARKS : 1)),
+    output,
   };
 }
 

@@ -80,16 +80,16 @@ export class Ledger {
       this.#db.run("UPDATE requests SET state = 'UNKNOWN' WHERE id = ? AND state = 'PENDING'", id);
       return;
     }
-    const { input, cached, output } = tokens ?? { input: 0, cached: 0, output: 0 };
-    const charged = price ? Number(chargeFor({ input, cached, output }, price)) : 0;
+    const used: TokenCount = tokens ?? { input: 0, cached: 0, output: 0 };
+    const charged = price ? Number(chargeFor(used, price)) : 0;
     this.#db.change(() => {
       const settled = this.#db.run(
         `UPDATE requests SET state = 'SETTLED', charged = ?, input_tokens = ?, cached_tokens = ?, output_tokens = ?
          WHERE id = ? AND state = 'PENDING'`,
         charged,
-        input,
-        cached,
-        output,
+        used.input,
+        used.cached,
+        used.output,
         id,
       );
       if (settled > 0 && charged > 0) this.#addToTotals(id, charged);

@@ -27,22 +27,36 @@ export function formatYuan(units: bigint): string {
 /** Prices per million tokens. */
 export interface Price {
   input: bigint;
+  /** For what the provider reads from its cache. */
   cached: bigint;
+  /** For what it writes there. */
+  written: bigint;
   output: bigint;
 }
 
 export interface TokenCount {
-  /** Includes cached tokens. */
+  /** Includes what was read from the cache and what was written to it. */
   input: number;
   cached: number;
+  written?: number;
+  /** The part of `written` that is kept for an hour instead of some minutes. */
+  writtenForHour?: number;
   output: number;
 }
 
 /** Rounded up, so that no used token is free. */
-export function chargeFor(tokens: TokenCount, price: Price): bigint {
-  const total =
-    BigInt(tokens.input - tokens.cached) * price.input +
-    BigInt(tokens.cached) * price.cached +
-    BigInt(tokens.output) * price.output;
+export function chargeFor(
+  { input, cached, written = 0, writtenForHour = 0, output }: TokenCount,
+  price: Price,
+): bigint {
+  const parts: [tokens: number, price: bigint][] = [
+    [input - cached - written, price.input],
+    [cached, price.cached],
+    [written - writtenForHour, price.written],
+    // The only provider with this choice asks twice the price of other input.
+    [writtenForHour, price.input * 2n],
+    [output, price.output],
+  ];
+  const total = parts.reduce((sum, [tokens, each]) => sum + BigInt(tokens) * each, 0n);
   return (total + TOKENS_PER_PRICE - 1n) / TOKENS_PER_PRICE;
 }

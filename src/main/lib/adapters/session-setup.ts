@@ -22,6 +22,7 @@ import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks
 import { earlierWordsExtension } from "./context/earlier-words.ts";
 import { createVelmoraSkillsOverride } from "./context/skills.ts";
 import { summaryRoomExtension } from "./context/summary-room.ts";
+import { toldProjectExtension } from "./context/told-project.ts";
 import { buildModel } from "./models/pi-model-registry.ts";
 import {
   createDeepSeekReasoningRequestExtension,
@@ -33,6 +34,7 @@ import type { SessionRecorder } from "./record/session-recorder.ts";
 import { type RunTools, readAnswers } from "./requests/answer-reading.ts";
 import { leaveRoomForAnswer } from "./requests/answer-room.ts";
 import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retry.ts";
+import { keepConversation } from "./requests/kept-conversation.ts";
 import type { RequestRoute } from "./requests/request-route.ts";
 import { followRetryAfter } from "./requests/retry-after.ts";
 import { endSilenceAfterSleep } from "./requests/silence-after-sleep.ts";
@@ -189,6 +191,7 @@ export async function createLoopSession(
           requests: state.requests,
           saidMessages: async (limit) => (await query.saidMessages?.(limit)) ?? [],
         }),
+        toldProjectExtension,
         summaryRoomExtension(contextWindow),
         ...(isSmall
           ? [resultRoomExtension(contextWindow, join(ownFolder(query) ?? cwd, RESULTS)), toolRoomExtension(customTools)]
@@ -351,7 +354,7 @@ function installStreamLayers(
   const marksOnly = writesOnlyMarks(agent.state.model.id, query.officialModelLimits?.dialect?.maker);
   const tools = { ...toolsOf(session), marksOnly };
   const { createAssistantMessageEventStream: createEventStream } = loop;
-  const roomy = leaveRoomForAnswer(agent.streamFunction);
+  const roomy = leaveRoomForAnswer(keepConversation(agent.streamFunction, query));
   const direct = route?.layer(roomy) ?? roomy;
   const read = readAnswers(endSilenceAfterSleep(direct, createEventStream), tools, createEventStream);
   const provider = wrapStreamWithEmptyResponseRetry(read, { createEventStream });
