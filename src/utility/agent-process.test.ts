@@ -351,7 +351,7 @@ test.each([
 );
 
 test.each([
-  ["memory_search", {}, 120],
+  ["memory_search", {}, 900],
   ["BrowserNavigate", {}, 900],
   ["mcp__velmora_image__generate_image", {}, 480],
   ["mcp__velmora_video__get_video_status", {}, 1200],

@@ -7,6 +7,8 @@ const SECOND = 1000;
 const MINUTE = 60 * SECOND;
 
 const ASK_USER_QUESTION_TIMEOUT_MS = 15 * MINUTE;
+/** Some wait for a person, such as those of the browser for the answer to its notice. */
+const OWN_TOOL_TIMEOUT_MS = 15 * MINUTE;
 const IMAGE_GENERATION_TOOL_TIMEOUT_MS = 8 * MINUTE;
 const VIDEO_TOOL_TIMEOUT_MS = 20 * MINUTE;
 const DELEGATION_SECONDS = 3600;
@@ -26,6 +28,7 @@ const USER_APPROVAL_TOOLS = new Set([
   "mcp__collaboration__set_library_skill_enabled",
 ]);
 
+/** The tools with a limit of their own. */
 const LONG_TOOLS: Record<string, (input: Record<string, unknown>) => number> = {
   mcp__velmora_image__generate_image: () => IMAGE_GENERATION_TOOL_TIMEOUT_MS,
   mcp__velmora_video__generate_video: () => VIDEO_TOOL_TIMEOUT_MS,
@@ -51,8 +54,6 @@ export function toolTimeoutMs(
   input: Record<string, unknown>,
 ): number {
   if (Object.hasOwn(LONG_TOOLS, name)) return LONG_TOOLS[name]!(input);
-  // They wait for the person's answer to the browser's notice, or to an upload.
-  if (name.startsWith("Browser")) return ASK_USER_QUESTION_TIMEOUT_MS;
   // Tools of MCP servers have no limit here, since the core ends calls that make no progress.
-  return exposure === "deferred" ? Number.POSITIVE_INFINITY : REQUEST_TIMEOUT_MS;
+  return exposure === "deferred" ? Number.POSITIVE_INFINITY : OWN_TOOL_TIMEOUT_MS;
 }

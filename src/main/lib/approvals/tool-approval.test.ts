@@ -30,7 +30,15 @@ function createRun(mode: VelmoraPermissionMode, changes: Partial<ApprovalContext
     triggeredBy: undefined,
     workspaceSlug: "site",
     ensurePlanFolder: () => planFolder,
-    computerUseTools: new Set(["ComputerClick", "ComputerStop"]),
+    ownTools: new Set([
+      "ComputerClick",
+      "ComputerStop",
+      "BrowserDream",
+      "SomethingNew",
+      "mcp__automation__get_automation",
+      "mcp__collaboration__something_new",
+      "mcp__new_family__write_it",
+    ]),
     specialist: undefined,
     binding: {},
     emit: (event) => void events.push(event),
@@ -96,7 +104,11 @@ test.each<[tool: string, input: Record<string, unknown>, free: Outcome, planning
   ["mcp__automation__delete_automation", {}, "allow", "deny", "allow"],
   ["mcp__automation__run_automation_now", {}, "allow", "deny", "allow"],
   ["Monitor", {}, "allow", "deny", "allow"],
+  // Tools that the program has got since.
   ["SomethingNew", {}, "allow", "deny", "allow"],
+  ["BrowserDream", {}, "allow", "deny", "allow"],
+  ["mcp__collaboration__something_new", {}, "allow", "deny", "allow"],
+  ["mcp__new_family__write_it", {}, "allow", "deny", "allow"],
 ])("%s %j: free %s, planning %s, unattended %s", async (tool, input, ...expected) => {
   const triggeredBy: AgentRunTrigger = "automation";
   const runs = [createRun("bypassPermissions"), createRun("plan"), createRun("bypassPermissions", { triggeredBy })];

@@ -8,13 +8,12 @@ import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { WRITING_TOOLS } from "@velmora/shared/utils/command-safety.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { ActiveRun } from "../run/active-run.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
 import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "../run/contracts.ts";
 import type { SpecialistServices, WritePreview, WritePreviewer } from "../run/run-needs.ts";
-import type { RunBinding } from "../run/team-edition.ts";
+import { type RunBinding, TEAM_CLOUD_TOOLS } from "../run/team-edition.ts";
 import { isSessionPlanMarkdownPath } from "./plan-files.ts";
 import { refuseWritingCommand } from "./read-only-commands.ts";
 import {
@@ -31,8 +30,8 @@ export interface ApprovalContext {
   workspaceSlug: string | undefined;
   /** Creates the session's plan folder. Undefined if the session can have none, or if it can't be created. */
   ensurePlanFolder(): string | undefined;
-  /** The names of the run's own tools that act on the computer's desktop. */
-  computerUseTools: ReadonlySet<string>;
+  /** The names of the tools that the program gives to the run. Others with "mcp__" are those of the person's servers. */
+  ownTools: ReadonlySet<string>;
   /** Present in a specialist's session, where the workspace's MCP servers can't be used. */
   specialist: { name: string; isToolAllowed(toolName: string): boolean } | undefined;
   binding: RunBinding;
@@ -252,8 +251,8 @@ function browserTools(call: ToolCall) {
   return deny("计划模式下只能观察内置浏览器，请在计划获批后再进行网页交互。");
 }
 
-function computerUse(call: ToolCall, { computerUseTools }: ApprovalContext) {
-  if (!computerUseTools.has(call.name)) return undefined;
+function computerUse(call: ToolCall, { ownTools }: ApprovalContext) {
+  if (!call.name.startsWith("Computer") || !ownTools.has(call.name)) return undefined;
   if (!call.isPlanMode || call.name === "ComputerStop") return allow(call);
   return deny("计划模式下不执行电脑操作，请开始执行后再操作。");
 }
@@ -279,12 +278,37 @@ function powerShell(call: ToolCall, context: ApprovalContext) {
 
 // --- Plan mode -------------------------------------------------------------------------------------------------------
 
+/**
+ * The program's tools that may be used in plan mode, since they only look or delegate. Any other is refused. Those for
+ * the browser and the desktop have rules of their own.
+ */
 const PLAN_MODE_TOOLS: ReadonlySet<string> = new Set([
   "submit_workflow_result",
   "mcp__workflow__prepare_workflow",
   "mcp__workflow__prepare_saved_workflow",
   "mcp__workflow__list_workflows",
   "mcp__workflow__get_runs",
+  "mcp__automation__list_automations",
+  "mcp__automation__get_automation",
+  "mcp__collaboration__list_available_agent_models",
+  "mcp__collaboration__list_specialists",
+  "mcp__collaboration__list_specialist_options",
+  "mcp__collaboration__list_library_skills",
+  "mcp__collaboration__get_library_skill",
+  "mcp__collaboration__delegate_agent",
+  "mcp__collaboration__delegate_agents",
+  "mcp__collaboration__wait_for_delegations",
+  "mcp__collaboration__list_delegations",
+  "mcp__collaboration__get_delegation_results",
+  "mcp__collaboration__set_delegation_thinking_level",
+  "mcp__collaboration__stop_delegation",
+  "mcp__collaboration__stop_delegations",
+  "mcp__collaboration__answer_delegation_question",
+  "mcp__collaboration__continue_delegation",
+  "mcp__velmora_video__get_video_status",
+  "mcp__feishu_chat__fetch_group_chat_history",
+  // They have rules of their own, too.
+  ...TEAM_CLOUD_TOOLS,
   "Read",
   "Glob",
   "Grep",
@@ -322,13 +346,6 @@ const BACKGROUND_TOOLS: readonly string[] = [
   "mcp__automation__run_automation_now",
 ];
 
-/** Built-in tools whose names look like those of an MCP server. They save files, and the first two cost money. */
-const WRITING_BUILTIN_TOOLS: readonly string[] = [
-  IMAGE_GENERATION_TOOL,
-  "mcp__velmora_video__generate_video",
-  "mcp__workflow__save_workflow",
-];
-
 const NO_WRITES = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
 
 function planModeRules(call: ToolCall, context: ApprovalContext): Decision | undefined {
@@ -349,7 +366,7 @@ function planModeRules(call: ToolCall, context: ApprovalContext): Decision | und
   if (BACKGROUND_TOOLS.includes(name)) {
     return deny("计划模式下不允许启动后台、定时、通知或脚本执行能力，请在计划审批通过后再执行");
   }
-  return name.startsWith("mcp__") && !WRITING_BUILTIN_TOOLS.includes(name) ? undefined : deny(NO_WRITES);
+  return name.startsWith("mcp__") && !context.ownTools.has(name) ? undefined : deny(NO_WRITES);
 }
 
 /** Outside every workspace there is no plan folder, so any Markdown file may be a plan. */

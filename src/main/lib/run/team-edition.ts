@@ -4,6 +4,7 @@
 
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { projectLifecycleCapabilities } from "@velmora/shared/config/project-lifecycle.ts";
+import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
 import type {
   AgentQueueMessageInput,
@@ -156,6 +157,16 @@ const PROJECT_READERS: readonly string[] = [
   "mcp__velmora_cloud__read_accepted_task_results",
 ];
 
+const PUBLISH_PLAN_TOOL = "mcp__velmora_cloud__publish_project_plan";
+
+/** All tools of the team edition's cloud. */
+export const TEAM_CLOUD_TOOLS: readonly string[] = [
+  ...VELMORA_CLOUD_TOOL_NAMES,
+  ...PROJECT_READERS,
+  PUBLISH_PLAN_TOOL,
+  CREATE_ISSUE_TOOL,
+];
+
 function judgeTool(
   runtime: TeamAgentRuntime,
   { name, input, isPlanMode }: JudgedCall,
@@ -164,7 +175,7 @@ function judgeTool(
   if (!isMapped(runtime, name, input, workspaceSlug)) {
     return { behavior: "deny", message: "该工具不在当前 Team Agent 已复核的显式能力映射中。" };
   }
-  const isPublishing = name === "mcp__velmora_cloud__publish_project_plan";
+  const isPublishing = name === PUBLISH_PLAN_TOOL;
   if (isPublishing && isPlanMode) return { behavior: "deny", message: "请先结束计划模式，再确认发布项目任务。" };
   return isPublishing || PROJECT_READERS.includes(name) ? { behavior: "allow", updatedInput: input } : undefined;
 }

@@ -35,7 +35,8 @@ export interface AssembledQuery {
   /** The message with all context in front of it, except for the conversation's history. */
   contextualMessage: string;
   hint: SessionHint;
-  computerUseTools: ReadonlySet<string>;
+  /** The names of the program's own tools, without those of the person's MCP servers. */
+  ownTools: ReadonlySet<string>;
 }
 
 /** Fails with a `RunStoppedError` as soon as the user stops the run. */
@@ -66,7 +67,9 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   await unlessStopped(stop, awayDisks.ask([facts.cwd, ...facts.directories]));
 
   const hint: SessionHint = { agentCwd: facts.cwd };
-  const customTools = [...tools.all, ...(memory?.tools ?? []), ...(order.extraTools ?? [])];
+  const moreTools = [...(memory?.tools ?? []), ...(order.extraTools ?? [])];
+  const customTools = [...tools.all, ...moreTools];
+  const ownTools = new Set([...tools.builtin.tools, ...moreTools].map(({ name }) => name));
   const { mentionedSkills = [] } = mentionsOf(order);
   const query: AgentQuery = {
     agentRuntime: "pi",
@@ -97,7 +100,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     piSessionDir: getSdkSessionsDir(),
     resumeSessionId: session.sdkSessionId,
   };
-  return { query, contextualMessage, hint, computerUseTools: tools.computerUseTools };
+  return { query, contextualMessage, hint, ownTools };
 }
 
 function limits(): Pick<AgentQuery, "maxTurns" | "maxBudgetUsd"> {

@@ -104,7 +104,7 @@ type SystemPrompts = Pick<
 export function buildSystemPrompts(
   order: RunOrder,
   { modelId, cwd, directories, specialist, isFromTask }: QueryFacts,
-  { builtin, computerUseTools }: QueryTools,
+  { builtin }: QueryTools,
   { project, workspace: ownRules }: Instructions,
   memory: string | undefined,
 ): SystemPrompts {
@@ -125,7 +125,7 @@ export function buildSystemPrompts(
     automationAvailable: builtin.tools.some(({ name }) => name.startsWith("mcp__automation__")),
     isFromTask,
     isUnattended: !isAttended,
-    computerUseEnabled: isAttended && computerUseTools.size > 0,
+    computerUseEnabled: isAttended && builtin.tools.some(({ name }) => name.startsWith("Computer")),
     currentModelId: modelId,
     isBlind: channel.officialCloud?.input?.includes("image") === false,
     specialist,

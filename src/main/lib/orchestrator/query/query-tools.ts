@@ -15,8 +15,6 @@ export interface QueryTools {
   builtin: BuiltinTools;
   /** The built-in tools and those of MCP servers. */
   all: CustomToolDefinition[];
-  /** The names of those that act on the computer's desktop. */
-  computerUseTools: ReadonlySet<string>;
   /** The person's servers without which the run begins. */
   missingServers: readonly string[];
 }
@@ -33,7 +31,6 @@ export async function collectTools(order: RunOrder, facts: QueryFacts, needs: Or
     // Leaves out tools of MCP servers that are named like a built-in one: if two tools have the same name, the agent
     // loop finds neither.
     all: [...builtin.tools, ...connected.filter(({ name }) => !names.includes(name))],
-    computerUseTools: new Set(names.filter((name) => name.startsWith("Computer"))),
     missingServers,
   };
 }

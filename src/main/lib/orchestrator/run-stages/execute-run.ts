@@ -210,7 +210,7 @@ function createApprovalContext(
   { run, input, workspace, session, binding }: RunOrder,
   { services, permissions, questions, plans, events }: OrchestratorNeeds,
   runs: ActiveRuns,
-  { computerUseTools }: AssembledQuery,
+  { ownTools }: AssembledQuery,
 ): ApprovalContext {
   const { specialists } = services.hooks;
   const snapshot = workspace && resolveSessionSpecialist(session);
@@ -219,7 +219,7 @@ function createApprovalContext(
     triggeredBy: input.triggeredBy,
     workspaceSlug: workspace?.slug,
     ensurePlanFolder: () => ensurePlanFolder(workspace, run.sessionId),
-    computerUseTools,
+    ownTools,
     specialist: snapshot && {
       name: snapshot.name,
       isToolAllowed: (toolName) => specialists.isSpecialistToolAllowed(snapshot, workspace!.slug, toolName),
