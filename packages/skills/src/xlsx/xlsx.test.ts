@@ -305,7 +305,15 @@ test("amounts and days as people say them are reported where others are numbers 
         ["2026-03-10", "5件"],
       ],
     },
-    { op: "insertRows", sheet: "明细", before: 4, rows: [["3月9日", "丙"]] },
+    {
+      op: "insertRows",
+      sheet: "明细",
+      before: 4,
+      rows: [
+        ["3月9日", "丙"],
+        ["2027年1月", "丁"],
+      ],
+    },
     {
       op: "addSheet",
       name: "概况",
@@ -316,12 +324,14 @@ test("amounts and days as people say them are reported where others are numbers 
         ["日期", "3月9日"],
       ],
     },
+    { op: "addSheet", name: "月报", rows: [["2026-12-31"], ["2026年12月"], ["2027年1月"]] },
   );
   expect(lines).toEqual([
     expect.stringMatching(/注意：B2 里的数字存成了文本/),
     "新建工作表“明细”：2 行数据",
-    expect.stringMatching(/注意：A4 里的日期存成了文本/),
+    expect.stringMatching(/注意：A4、A5 里的日期存成了文本/),
     "新建工作表“概况”：3 行数据",
+    "新建工作表“月报”：2 行数据",
   ]);
 });
 

@@ -1,14 +1,13 @@
 // Works out formulas. Each cell, range and condition is looked at once, however many formulas ask for it.
 import { createHash } from "node:crypto";
-import { parse, tokenize } from "@cj-tech-master/excelts/formula";
+import { parse } from "@cj-tech-master/excelts/formula";
 import { cellName, LAST_COLUMN, readArea } from "../addresses.ts";
 import { hasResult } from "../cell-value.ts";
 import type { Cell } from "../cells.ts";
-import { withBothBrackets } from "../column-names.ts";
-import { namesOtherFile, quoteSheets } from "../formula-text.ts";
+import { namesOtherFile } from "../formula-text.ts";
 import type { Book, Place } from "./book.ts";
 import { type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
-import { evaluateNode } from "./formula-tree.ts";
+import { evaluateNode, parseFormula, readTokens } from "./formula-tree.ts";
 import { functionsOf } from "./functions.ts";
 import { Reference, Union } from "./references.ts";
 import { FAULT, Grid, type Scalar, Unsupported } from "./values.ts";
@@ -283,7 +282,7 @@ export class Calculation implements Evaluator {
     if (!tree) {
       // The parser takes "[1]Sheet!A1", a cell of another file, for one of this file.
       if (namesOtherFile(formula)) throw new Unsupported(formula);
-      tree = parse(readTokens(formula));
+      tree = parseFormula(formula);
       this.#trees.set(formula, tree);
     }
     return this.evaluate(tree, context);
@@ -299,8 +298,6 @@ function arrayArea({ formulaDetails }: Cell): Reference | undefined {
   const { t: kind, ref = "" } = formulaDetails ?? {};
   return kind === "array" && ref.includes(":") ? new Reference(0, readArea(ref, 1)) : undefined;
 }
-
-const readTokens = (formula: string) => tokenize(quoteSheets(withBothBrackets(formula)));
 
 const placeKey = ({ sheet, row, column }: Place) => `${sheet}!${row},${column}`;
 

@@ -1,6 +1,8 @@
 // What the parts of a formula mean: its values, ranges, names, operators and functions.
+import { parse, tokenize } from "@cj-tech-master/excelts/formula";
 import { columnNumber, isInside, LAST_COLUMN, LAST_ROW } from "../addresses.ts";
-import { columnKey } from "../column-names.ts";
+import { columnKey, withBothBrackets } from "../column-names.ts";
+import { quoteSheets } from "../formula-text.ts";
 import { CellError } from "../values.ts";
 import type { Book, NamedTable, Place } from "./book.ts";
 import { Call, type Context, carefulPair, type Evaluator, finite, type Node, type Result, type Rules } from "./call.ts";
@@ -9,7 +11,7 @@ import { Reference, Union } from "./references.ts";
 import { combine, FAULT, Grid, type Scalar, toNumber, Unsupported } from "./values.ts";
 
 /** The parser's names for what a formula is made of. */
-const KIND = {
+export const KIND = {
   number: 1,
   text: 2,
   boolean: 3,
@@ -28,6 +30,10 @@ const KIND = {
   missing: 16,
   union: 17,
 } as const;
+
+export const readTokens = (formula: string) => tokenize(quoteSheets(withBothBrackets(formula)));
+
+export const parseFormula = (formula: string): Node => parse(readTokens(formula));
 
 const CAREFUL = Object.fromEntries(Object.entries(OPERATORS).map(([sign, rule]) => [sign, carefulPair(rule)]));
 

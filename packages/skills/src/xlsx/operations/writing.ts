@@ -1,7 +1,6 @@
 // Writes an agent's values into cells, and warns of those that were probably meant differently.
-import { type Area, cellName, readArea, readCell } from "@velmora/documents/workbook/addresses.ts";
+import { type Area, cellName, readArea } from "@velmora/documents/workbook/addresses.ts";
 import { isDateFormat, isTimeFormat } from "@velmora/documents/workbook/formats.ts";
-import { shiftFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import {
   isCutNumber,
@@ -18,6 +17,7 @@ import { sumsUp } from "../record-formulas.ts";
 import { holdsRatios, isBelowData } from "../table.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
+import { formatOfResult } from "./result-format.ts";
 
 /** `look` is the style for a cell that has none of its own. */
 export function put(editing: Editing, sheet: Sheet, row: number, column: number, given: Scalar, look?: number): void {
@@ -60,25 +60,6 @@ function isRatio(workbook: Workbook, sheet: Sheet, row: number, column: number):
   for (let above = Math.min(row - 1, LAST_NAMES); above > 0; above--)
     if (holdsRatios(workbook.text(sheet.cell(above, column)))) return true;
   return false;
-}
-
-/**
- * Returns the number format for a formula's result, as Excel does: the sum of times is a time, and the latest of
- * several days is a day, but their count is a number.
- */
-function formatOfResult(workbook: Workbook, sheet: Sheet, row: number, column: number): string {
-  const { formula = "" } = sheet.cell(row, column)!;
-  const above = sheet.cell(row - 1, column);
-  if (above?.formula && shiftFormula(above.formula, 1, 0) === formula) return workbook.styles.numberFormat(above.style);
-  const [, calculation = "", cells = ""] = /^(?:(SUM|AVERAGE|MAX|MIN)\()?([$A-Z\d:,+-]+)\)?$/i.exec(formula) ?? [];
-  const inputs = (cells.match(/\$?[A-Z]{1,3}\$?\d+/gi) ?? []).map((name) => {
-    const place = readCell(name);
-    return sheet.cell(place.row, place.column);
-  });
-  if (inputs.length === 0 || !inputs.every((input) => workbook.isDate(input))) return "General";
-  if (inputs.every((input) => workbook.isTime(input))) return "[h]:mm";
-  const isDay = inputs.length === 1 || /^M/i.test(calculation);
-  return isDay ? workbook.styles.numberFormat(inputs[0]!.style) : "General";
 }
 
 /** Whether a date or time can be read in this format. */
@@ -142,6 +123,8 @@ export function areaFrom(top: number, left: number, rows: readonly (readonly unk
 const ROUND_AMOUNT = /^((约|共|近|人民币|[¥￥$€])?\s*\d[\d.,，]*\s*[百千万亿w]|(RMB|CNY|USD|EUR|HKD)\s*\d)/i;
 /** A day as people say it, such as "3月9日" or "3/9（周一）". */
 const DAY = /^((\d{2,4}[年/.-])?\d{1,2}[月/.-]\d{1,2}([日号\s（(]|$)|\d{1,2}[/.-]\d{1,2}[/.-]\d{4}$)/;
+/** Such as "2027年1月", which is no day. Whole columns of them are names. */
+const MONTH = /^(\d{2}|\d{4})年\d{1,2}月份?$|^(19|20)\d\d[/.-]\d{1,2}$/;
 
 /** A day that its month doesn't have, such as 2027/2/29. "2026-21-01" is rather the number of a contract. */
 const NO_DAY = /^(19|20)\d\d[-/年](0?[2469]|11)[-/月](29|3[01])日?$/;
@@ -188,7 +171,8 @@ export function tellTextNumbers(
     : "";
   const days = find((given, column, row) => {
     const { first, dates, texts, days } = kindsIn(column);
-    return NO_DAY.test(given) || (DAY.test(given) && row > first && dates > Math.max(0, texts - days));
+    const isDay = DAY.test(given) || MONTH.test(given);
+    return NO_DAY.test(given) || (isDay && row > first && dates > Math.max(0, texts - days));
   });
   const name = (found: readonly string[]) =>
     `${found.slice(0, 5).join("、")}${found.length > 5 ? ` 等 ${found.length} 格` : ""}`;

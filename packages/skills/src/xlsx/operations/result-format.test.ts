@@ -1,0 +1,39 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { expect, test } from "vitest";
+import { blankWorkbook } from "../blank.ts";
+import { changeWorkbook } from "../edit.ts";
+
+test.each([
+  ["a day", "=EDATE(B2,12)", true],
+  ["a day after another", "=TODAY()+7", true],
+  ["some days before a day", "=EOMONTH(B2,0)-C2", true],
+  ["a day, if there is one", '=IF(B2="","",B2+30)', true],
+  ["a day of another sheet", "=IFERROR(VLOOKUP(A2,名单!A1:B2,2,FALSE),名单!B2)", true],
+  ["the first of two days", "=MIN(B2+30,TODAY())", true],
+  ["the days since then", "=TODAY()-B2", false],
+  ["how many are left, if any", "=MAX(0,B2-TODAY())", false],
+  ["a year", "=YEAR(EDATE(B2,12))", false],
+  ["an answer", "=IF(B2<TODAY(),1,0)", false],
+])("a new column shows %s as such: %s", (_, formula, isDay) => {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [
+    {
+      op: "addSheet",
+      name: "名单",
+      rows: [
+        ["名称", "到期"],
+        ["甲", "2027-05-01"],
+      ],
+    },
+    {
+      op: "addSheet",
+      name: "表",
+      rows: [
+        ["名称", "签订", "天数"],
+        ["甲", "2026-03-01", 2],
+      ],
+    },
+    { op: "set", sheet: "表", cell: "D1", value: [["新列"], [formula]] },
+  ]);
+  expect(workbook.isDate(workbook.sheet("表").cell(2, 4))).toBe(isDay);
+});
