@@ -6,6 +6,7 @@ import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { build, defineConfig, normalizePath, type Plugin, type Rolldown } from "vite";
 import { waitForFonts } from "./pages/ui/wait-for-fonts.ts";
+import { collectLicenses } from "./scripts/start/licenses.ts";
 
 const root = import.meta.dirname;
 const pages = join(root, "pages");
@@ -35,6 +36,7 @@ export default defineConfig({
     tailwindcss(),
     bridgeScript(join(root, "src/main/page-bridge/index.ts")),
     startFiles(),
+    collectLicenses(root, "licenses.txt"),
   ],
   build: {
     outDir: join(root, "dist/pages"),

@@ -2,6 +2,7 @@
 import { execFileSync } from "node:child_process";
 import {
   chmodSync,
+  copyFileSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -13,7 +14,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, relative } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { create } from "tar";
 import { StreamingZipWriter } from "../../src/main/lib/migration/zip-writer.ts";
 import { INSTALLED_MARK, nodeProgram } from "../../src/main/lib/updater/installation.ts";
@@ -153,7 +154,12 @@ function takeNode(folder: string, target: string, os: string): void {
   mkdirSync(join(folder, "runtime"));
   renameSync(join(folder, "node_modules", path), join(folder, nodeProgram(os)));
   chmodSync(join(folder, nodeProgram(os)), 0o755);
-  if (existsSync(join(library, "LICENSE"))) renameSync(join(library, "LICENSE"), join(folder, "runtime/LICENSE"));
+  // The package for Windows holds no licence, but those for the other systems do.
+  const license = [library, join(dirname(process.execPath), "..")]
+    .map((place) => join(place, "LICENSE"))
+    .find((file) => existsSync(file));
+  if (!license) throw new Error("The licence of Node.js is missing here. Please make this release on Linux or macOS.");
+  copyFileSync(license, join(folder, "runtime/LICENSE"));
   rmSync(library, { recursive: true });
 }
 

@@ -8,6 +8,7 @@ const SOURCES = [
   "packages/shared/src",
   "src/main/page-bridge",
   "vite.config.ts",
+  "scripts/start/licenses.ts",
   "package.json",
   "package-lock.json",
 ];

@@ -9,6 +9,7 @@ const SOURCES = [
   "resources/curated-skills/mcp-builder/example",
   "packages/skills/src",
   "scripts/start/build-skills.ts",
+  "scripts/start/licenses.ts",
   "src/host/browser",
   "src/main/lib/chat-tools/http-request.ts",
   "src/main/lib/storage/safe-file.ts",

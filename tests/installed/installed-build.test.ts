@@ -32,6 +32,8 @@ test("an archive is installed, works without Node.js, survives a version that ca
     cwd: unpacked,
     encoding: "utf8",
   });
+  for (const place of ["runtime/LICENSE", "dist/pages/licenses.txt", "resources/licenses/pdf.txt"])
+    expect(shipped).toContain(`./${place}\n`);
   expect(shipped).not.toMatch(/\.test\.ts|\/fake-|\/vitest|\/playwright|\.pem$/m);
 
   const env = { PATH: pathWithoutNode(join(folder, "bin")), VELMORA_PERSONAL_API_URL: "https://elsewhere.test" };
