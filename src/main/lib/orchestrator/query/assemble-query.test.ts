@@ -2,12 +2,13 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { updateSettings } from "../../settings/settings-service.ts";
 import { writeWorkspaces } from "../../workspaces/workspace-index.ts";
 import { saveWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import { openTestWorld, type TestWorld, WORKSPACE } from "../test-agent-services.ts";
-import { reply } from "../test-scripted-adapter.ts";
+import { reply, result } from "../test-scripted-adapter.ts";
 import { buildPiAdditionalDirectoriesPrompt } from "./attached-directories.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 import { buildSdkRuntimeEnv } from "./run-environment.ts";
@@ -144,6 +145,37 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
   expect(last[0].payload).toEqual({
     kind: "sdk_message",
     message: { type: "prompt_suggestion", suggestion: "请按刚才说的去做" },
+  });
+});
+
+test("in plan mode, a tool that no list names may only be one of the person's servers", async () => {
+  const seen: Record<string, string> = {};
+  using world = openTestWorld({
+    scripts: [
+      async ({ query, push }) => {
+        for (const { name } of query.customTools ?? []) {
+          const options = { signal: new AbortController().signal, toolUseID: name };
+          seen[name] = (await query.canUseTool!(name, {}, options)).behavior;
+        }
+        push(result());
+      },
+    ],
+  });
+  const tool = (name: string) => ({ name, execute: async () => ({ content: [] }) }) as unknown as CustomToolDefinition;
+  const { tools, hooks } = world.services;
+  const builtin = { tools: [tool("mcp__ours__built_in")], collaborationAvailable: false, workflowAvailable: false };
+  tools.buildPiBuiltinTools = () => builtin;
+  tools.buildPiMcpTools = async () => [tool("mcp__shop__find")];
+  hooks.personalMemoryTurn = async () => ({ tools: [tool("mcp__ours__memory")], prompt: "" });
+  const callbacks = { onError() {}, onComplete() {}, onTitleUpdated() {} };
+  const input = { permissionModeOverride: "plan" } as const;
+  const message = world.message(world.newSession({ workspaceId: WORKSPACE.id }), "go", input);
+  await world.agent.runAgentHeadless(message, callbacks, { piCustomTools: [tool("mcp__ours__callers")] });
+  expect(seen).toEqual({
+    mcp__ours__built_in: "deny",
+    mcp__shop__find: "allow",
+    mcp__ours__memory: "deny",
+    mcp__ours__callers: "deny",
   });
 });
 
