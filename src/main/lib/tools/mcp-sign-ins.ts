@@ -1,9 +1,10 @@
 // Keeps the sign-ins to MCP servers in the account's folder, and the list of the servers that wait for one, so that they
 // don't open a page in the browser after each restart.
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 import { getConfigDir, getMcpRemoteDir, getWantedMcpSignInsPath } from "../storage/config-paths.ts";
 import { readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import type { WantedSignIns } from "./mcp-readiness.ts";
@@ -46,7 +47,7 @@ export function ownSignInsFolder(home = homedir()): string {
   } catch (error) {
     console.warn("[Pi MCP] 已有的 MCP 登录没能全部带进账号的文件夹:", errorMessage(error));
   }
-  renameSync(unfinished, folder);
+  renameWhenFree(unfinished, folder);
   return folder;
 }
 
