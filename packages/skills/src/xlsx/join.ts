@@ -10,6 +10,7 @@ import { tellMixed } from "./currency.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
 import { takeColumns } from "./own-columns.ts";
 import { findColumn, findSubtotals, findTable, type Table } from "./table.ts";
+import { inOrder } from "./text-order.ts";
 
 export type OpenWorkbook = (file: string) => Workbook;
 
@@ -83,7 +84,7 @@ function sourcesOf(workbook: Workbook, { files, sheets: given, header }: Stackin
   // Some give a name for each file, and mean one sheet of each.
   const sheets = given && [...new Set(given)];
   if (!files && !sheets) throw new Problem("stack 要给出 files（几个文件）或 sheets（本工作簿的几张表）。");
-  const books = files?.map((file) => ({ book: open(file), label: basename(file, extname(file)) }));
+  const books = files && inOrder(files).map((file) => ({ book: open(file), label: basename(file, extname(file)) }));
   return (books ?? [{ book: workbook, label: "" }]).flatMap(({ book, label }) =>
     (sheets?.map((name) => book.sheet(name)) ?? [firstTable(book, label)]).map((sheet) => ({
       workbook: book,

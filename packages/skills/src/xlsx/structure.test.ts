@@ -228,10 +228,11 @@ test("tables of several files are joined below each other or beside each other",
     changeWorkbook(workbook, [{ op: "addSheet", name: "数据", csv: name }]);
     return workbook;
   };
+  // As a folder lists them.
   const files = [
-    file("1月.csv", "单号,日期,金额\n001,2026-01-05,10\n合计,,10\n"),
     // A web page with the extension of a workbook.
-    file("2月.xls", "<table><tr><th>金额<th>单号<th>备注</tr><tr><td>20<td>002<td>急&#20214;</tr></table>"),
+    file("10月.xls", "<table><tr><th>金额<th>单号<th>备注</tr><tr><td>20<td>002<td>急&#20214;</tr></table>"),
+    file("1月.csv", "单号,日期,金额\n001,2026-01-05,10\n合计,,10\n"),
   ];
   const customers = file("客户.csv", "订单号,地区,等级\n002,华东,A\n002,华南,B\n");
   const workbook = new Workbook(blankWorkbook());
@@ -246,9 +247,9 @@ test("tables of several files are joined below each other or beside each other",
   expect(grid(workbook, "全年")).toEqual([
     ["月份", "单号", "日期", "金额", "备注", "地区"],
     ["1月", "001", "2026-01-05", "10", "", ""],
-    ["2月", "002", "", "20", "急件", "华东"],
+    ["10月", "002", "", "20", "急件", "华东"],
   ]);
-  expect(lines.join("\n")).toContain("合并了 2 行（1月 1 行，2月 1 行）。注意：1月 没有“备注”列");
+  expect(lines.join("\n")).toContain("合并了 2 行（1月 1 行，10月 1 行）。注意：1月 没有“备注”列");
   expect(lines.join("\n")).toContain("1 行没对上，那里空着，如 001。注意：对方有 1 个重复的“订单号”，取第一条，如 002");
 });
 

@@ -16,6 +16,7 @@ import { foreignFormat, signIn, tellMixed } from "./currency.ts";
 import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
 import { type Column, columnCells, findColumn, findSubtotals, findTable, holdsRatios, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
+import { compareTexts } from "./text-order.ts";
 
 export interface Tidying {
   from: string;
@@ -256,7 +257,7 @@ function putCleaned(
 /** Compares values for sorting. Empty cells are always last. */
 function compare(one: Value, other: Value, descending: boolean): number {
   if (one === undefined || other === undefined) return Number(one === undefined) - Number(other === undefined);
-  const order =
-    typeof one === "number" && typeof other === "number" ? one - other : String(one).localeCompare(String(other), "zh");
+  const areNumbers = typeof one === "number" && typeof other === "number";
+  const order = areNumbers ? one - other : compareTexts(String(one), String(other));
   return descending ? -order : order;
 }
