@@ -233,6 +233,38 @@ test.each<[string, Row[], string | undefined]>([
   expect([lines[1], report.length]).toEqual([line, rows.length]);
 });
 
+test.each<[string, Row[], boolean]>([
+  [
+    "the names of months",
+    [
+      ["1月", ofMonth(2)],
+      ["2月", ofMonth(3)],
+    ],
+    true,
+  ],
+  ["the numbers of months", [[1, "=SUMPRODUCT((MONTH(订单!$A$2:$A$4)=A2)*订单!$D$2:$D$4)"]], true],
+  [
+    "the first days of months",
+    [
+      ["2026-01-01", inMonth(2)],
+      ["2026-02-01", inMonth(3)],
+    ],
+    false,
+  ],
+  [
+    "customers",
+    [
+      ["甲", ofCustomer(2)],
+      ["乙", ofCustomer(3)],
+    ],
+    false,
+  ],
+])("whoever adds a new year's January hears if a report by %s adds it to the last one", (_, rows, isTold) => {
+  const january: WorkbookOperation = { ...APRIL, rows: [["2027-01-08", "甲", "运费", 7]] } as WorkbookOperation;
+  const { lines } = change([sheet("报表", [["组", "金额"], ...rows])], january);
+  expect(lines.join("\n").includes("报表 的月份不分年份，2027 年的新记录和往年同月加在一起了")).toBe(isTold);
+});
+
 test("notes below the total of a report are no records that its chart lacks", () => {
   const notes = ["说明", "数据来自订单"].map(
     (value, at): WorkbookOperation => ({ op: "set", sheet: "报表", cell: `A${7 + at}`, value }),
