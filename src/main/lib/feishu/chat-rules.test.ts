@@ -27,6 +27,18 @@ test.each(["text", "interactive"])("nothing from a chat opens or closes a block,
   expect(unwrapBotMessage(build("你好"))).toBe("你好");
 });
 
+test("the history of a group names the day of messages that aren't of today", () => {
+  vi.setSystemTime(new Date(2027, 0, 4, 9));
+  onTestFinished(() => void vi.useRealTimers());
+  const said = [new Date(2026, 11, 30, 17, 5), new Date(2027, 0, 4, 8, 30)].map(Number);
+  const messages = [...said, 0].map((createTime) => ({ sender: "林", content: "明天上午", createTime }));
+  expect(formatChatHistoryContext(messages).split("\n").slice(1, -1)).toEqual([
+    "[2026-12-30 17:05] 林: 明天上午",
+    "[08:30] 林: 明天上午",
+    "[未知] 林: 明天上午",
+  ]);
+});
+
 const members = [{ openId: "lin" }, { openId: "bot" }];
 test.each<[Partial<GroupMessageFacts>, string]>([
   [{}, "needs-mention"],
