@@ -15,6 +15,13 @@ test.each([
   expect(formatNumber(number, format)).toBe(text);
 });
 
+test("a level in digits keeps its zeros, as in “Section 1.01”", () => {
+  const level = { start: 1, isInDigits: true };
+  const article = { ...level, format: "upperRoman", text: "Article %1." };
+  const section = { ...level, format: "decimalZero", text: "Section %1.%2" };
+  expect(countLists()("list", "use", [article, section])).toBe("Section 1.01");
+});
+
 test("a level that is left out counts, and one may go on below the next paragraph of a higher one", () => {
   const levelsOf = (restartsBelow?: number): ListLevel[] =>
     ["%1", "%1.%2", "%1.%2.%3"].map((text, index) => ({

@@ -192,7 +192,7 @@ const level = (index: number, format: string, text: string, more = "") =>
 const clause = (index: number, ...content: string[]) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="1"/></w:numPr></w:pPr>${content.join("")}</w:p>`;
 const CLAUSES = {
-  "numbering.xml": `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2", "<w:isLgl/>")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+  "numbering.xml": `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2", "<w:isLgl/>")}${level(2, "decimal", "（%3）")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
 };
 
 test("clauses may have numbers in digits below a heading with a Chinese number", async () => {
@@ -226,7 +226,14 @@ test("the cells of a new table between clauses have no numbers", async () => {
 test("references get the new numbers of their clauses, and those to a deleted clause are reported", async () => {
   const mark = '<w:bookmarkStart w:id="1" w:name="_Ref1"/><w:bookmarkEnd w:id="1"/>';
   const simple = `<w:fldSimple w:instr=" REF _Ref1 \\r ">${run("第二条")}</w:fldSimple>`;
-  const body = [clause(0, run("标的")), clause(0, mark, run("价款")), clause(0, run("按"), simple, run("付款"))];
+  const inner = `<w:bookmarkStart w:id="2" w:name="_Ref2"/><w:bookmarkEnd w:id="2"/>${run("税费")}`;
+  const full = ["2.1（1）", "2.1 款"].map(
+    (text) => `<w:fldSimple w:instr=" REF _Ref2 \\w ">${run(text)}</w:fldSimple>`,
+  );
+  const body = [
+    ...[clause(0, run("标的")), clause(0, mark, run("价款")), clause(1, run("总价")), clause(2, inner)],
+    ...[clause(0, run("按"), simple, run("付款")), clause(0, run("见"), ...full)],
+  ];
   const bytes = await contract(body.join(""), CLAUSES);
   const edited = (operation: WordOperation) => {
     const document = openDocument(bytes);
@@ -234,9 +241,62 @@ test("references get the new numbers of their clauses, and those to a deleted cl
     return `${lines.join("\n")}\n${readDocument(openDocument(document.file.save()), "a.docx")}`;
   };
   const longer = edited({ op: "insert", after: 1, text: "保密", like: 1 });
-  expect(longer).toContain("交叉引用已跟着改：第二条 → 第三条");
+  expect(longer).toContain("交叉引用已跟着改：第二条 → 第三条、2.1（1） → 3.1（1）\n注意：交叉引用 2.1 款 可能要改");
   expect(longer).toContain("第四条 按第三条付款");
   expect(edited({ op: "delete", block: 2 })).toContain("指向删掉的条款：第二条");
+});
+
+const by = (name: string) => `<w:${name} w:id="9" w:author="王律师" w:date="2026-12-01T09:00:00Z"`;
+/** A paragraph whose end somebody has tracked. */
+const ending = (name: string, ...content: string[]) =>
+  `<w:p><w:pPr><w:rPr>${by(name)}/></w:rPr></w:pPr>${content.join("")}</w:p>`;
+const inserted = (text: string) => `${by("ins")}>${run(text)}</w:ins>`;
+
+test("new clauses, tables and rows don't count as somebody's tracked changes", async () => {
+  const rows = table(["名称"], ["甲"])
+    .replaceAll("</w:trPr>", `${by("ins")}/></w:trPr>`)
+    .replaceAll("</w:tcPr>", `${by("cellIns")}/></w:tcPr>`);
+  const heading = `${by("del")}><w:r><w:delText>附则</w:delText></w:r></w:del>`;
+  const deleted = ending("del", heading).replace("<w:pPr>", '<w:pPr><w:jc w:val="center"/>');
+  const kept = ending("ins", inserted("乙方付款。")) + rows + deleted;
+  const { text, xml } = change(
+    await contract(kept + ending("ins", inserted("丙方担保。"))),
+    { op: "insert", after: 1, text: "验收后付款。" },
+    { op: "insert", after: 3, text: "丁方见证。" },
+    { op: "insert", after: 1, like: 2, text: "| 期限 |\n| - |\n| 三日 |" },
+    { op: "addRow", block: 2, cells: ["乙"] },
+    { op: "text", block: 4, with: "丙方不担保。" },
+  );
+  expect(text).toMatch(/验收后付款。[\s\S]*三日[\s\S]*甲[\s\S]*乙[\s\S]*丁方见证。[\s\S]*丙方不担保。/);
+  const count = (part: string) => part.match(/<w:(ins|del|cellIns|jc)\b/g)?.length;
+  expect(count(xml)).toBe(count(kept));
+});
+
+test.each<[string, string, WordOperation]>([
+  ["a new clause between two that somebody has split", "ins", { op: "insert", after: 1, text: "验收后付款。" }],
+  ["a new clause between two that somebody has joined", "del", { op: "insert", after: 1, text: "验收后付款。" }],
+  ["a new clause behind one that goes altogether", "ins", { op: "insert", after: 2, text: "验收后付款。" }],
+  ["the clause behind a deleted one", "ins", { op: "delete", block: 2 }],
+])("%s doesn't run into the one before it later", async (_, kind, operation) => {
+  const body =
+    [run("甲方供货。"), inserted("乙方付款。")].map((text) => ending(kind, text)).join("") +
+    clause(0, run("丙方担保。"));
+  const { xml } = change(await contract(body), operation);
+  const ends = Array.from(xml.matchAll(/<w:p>.*?<\/w:p>/g), ([one]) => /<w:rPr><w:(ins|del)/.test(one));
+  expect(ends[operation.op === "insert" ? operation.after - 1 : 0]).toBe(false);
+});
+
+test("whoever changes words in somebody's insertion learns whose it is", async () => {
+  const document = openDocument(await contract(`<w:p>${run("乙方")}${inserted("三日内付款")}${run("。")}</w:p>`));
+  const replace = (find: string, text: string) => changeDocument(document, [{ op: "replace", find, with: text }])[0];
+  expect(replace("付款", "付款并验收")).toContain("有的在 王律师 的修订里");
+  expect(replace("乙方", "丙方")).not.toContain("王律师");
+});
+
+test("a new footnote in an existing file is told to be impossible", async () => {
+  const document = openDocument(await contract(`<w:p>${run("增长")}</w:p>`));
+  const lines = changeDocument(document, [{ op: "insert", after: 1, text: ["收入增长[^1]。", "[^1]: 未审计"] }]);
+  expect(lines.join("\n")).toContain("加不了脚注，“[^1]”会原样显示出来");
 });
 
 test("numbers that Word writes by itself aren't written again, before or after the changes", async () => {

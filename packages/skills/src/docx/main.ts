@@ -22,17 +22,21 @@ await runCommands({
   },
   pictures: {
     usage: "<文件.docx> <输出文件夹>",
-    run(names, { overwrite }) {
+    async run(names, { overwrite }) {
       const [input, folder] = requireNames(names, ["文件", "输出文件夹"]);
       const document = openDocument(readBytes(input));
       const { file } = document;
-      const lines = listPictures(document).map((picture, index) => {
+      const lines: string[] = [];
+      for (const [index, picture] of listPictures(document).entries()) {
         const part = file.relation(file.main, attribute(picture, "r:embed"))?.target;
-        if (!part || !file.has(part)) return `图片 ${index + 1}：没有存在文件里`;
+        if (!part || !file.has(part)) {
+          lines.push(`图片 ${index + 1}：没有存在文件里`);
+          continue;
+        }
         const output = join(folder, `图片${index + 1}${part.slice(part.lastIndexOf("."))}`);
-        writeResult(output, file.bytes(part), overwrite);
-        return `图片 ${index + 1} → ${output}`;
-      });
+        await writeResult(output, file.bytes(part), overwrite);
+        lines.push(`图片 ${index + 1} → ${output}`);
+      }
       return lines.join("\n") || "文件里没有图片。";
     },
   },
@@ -43,13 +47,17 @@ await runCommands({
       requireOfficeName(output, "docx");
       assertFree(output, overwrite);
       const warnings: string[] = [];
-      writeResult(output, await makeDocument(readText(draft), draft, (text) => void warnings.push(text)), overwrite);
+      await writeResult(
+        output,
+        await makeDocument(readText(draft), draft, (text) => void warnings.push(text)),
+        overwrite,
+      );
       return [`已生成 ${output}`, ...warnings.map((text) => `注意：${text}`)].join("\n");
     },
   },
   edit: {
     usage: "<文件.docx> <操作.json 或 -> <输出.docx>",
-    run(names, { overwrite }) {
+    async run(names, { overwrite }) {
       const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
       requireOfficeName(output, "docx");
       assertFree(output, overwrite);
@@ -58,7 +66,7 @@ await runCommands({
       const operations = readOperations(source, wordOperation);
       if (operations.length === 0) throw new Problem("没有给出任何操作。");
       const done = changeDocument(document, operations);
-      writeResult(output, document.file.save(), overwrite);
+      await writeResult(output, document.file.save(), overwrite);
       return [...done, `已写入 ${output}。块号可能变了，继续修改前重新 read。`].join("\n");
     },
   },

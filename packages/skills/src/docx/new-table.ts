@@ -14,7 +14,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { formatParagraph } from "./format.ts";
-import type { Words } from "./new-words.ts";
+import { dropTracked, type Words } from "./new-words.ts";
 
 /** A row of a table in Markdown, and the line between the column names and the rows. */
 const ROW = /^\s*\|(.*)\|\s*$/;
@@ -22,11 +22,8 @@ const DIVIDER = /^[\s|:-]+$/;
 /** The width of a letter of common size, in twentieths of a point. */
 const LETTER = 126;
 const CELL_MARGIN = 230;
-/**
- * Properties that must not be copied to other rows: those of rows that begin or end at another column, and of tracked
- * changes.
- */
-const PLACED_ROW: Name[] = ["w:gridBefore", "w:gridAfter", "w:wBefore", "w:wAfter", "w:ins", "w:del"];
+/** The properties of rows that begin or end at another column. */
+const PLACED_ROW: Name[] = ["w:gridBefore", "w:gridAfter", "w:wBefore", "w:wAfter"];
 
 /** Lines such as "| 地区 | 金额 |" that follow each other are a table, in one text or in several. */
 export function cutTables(texts: readonly string[]): (string | string[][])[] {
@@ -164,6 +161,7 @@ function copyFrame(source: Element, looks: Name, without: readonly Name[]): Elem
   const copy = source.cloneNode(false) as Element;
   const look = child(source, looks)?.cloneNode(true) as Element | undefined;
   if (look) copy.appendChild(look);
+  dropTracked(copy);
   for (const entry of childElements(look)) if (without.some((name) => isElement(entry, name))) remove(entry);
   return copy;
 }
