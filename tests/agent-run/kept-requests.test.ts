@@ -106,6 +106,13 @@ test("a project's notes are read once, and again when they have changed", { time
     await world.send(id, text, choose(model));
     return JSON.stringify(requests.at(-1)!.body).match(/(?<=The notes are )\w+/g);
   };
+  /** They follow the conversation, so that its beginning stays in the provider's cache. */
+  const changeInstructions = async () => {
+    push({ text: "Noted." });
+    await world.send(id, "next", { ...choose(model), triggeredBy: "automation" });
+    const [before, after] = requests.slice(-2).map(({ body }) => body.messages);
+    expect(after.slice(0, before.length)).toEqual(before);
+  };
 
   expect(await send("one", "old")).toEqual(["old"]);
   const [first] = world.sessions.getAgentSessionSDKMessages(id).filter(({ type }) => type === "assistant");
@@ -114,11 +121,7 @@ test("a project's notes are read once, and again when they have changed", { time
   expect(await send("four", "new")).toEqual(["old", "new"]);
   expect(await send("five", "old")).toEqual(["old", "new", "old"]);
 
-  // A task has other instructions. They follow the conversation, so that its beginning stays in the provider's cache.
-  push({ text: "Noted." });
-  await world.send(id, "six", { ...choose(model), triggeredBy: "automation" });
-  const [before, after] = requests.slice(-2).map(({ body }) => body.messages);
-  expect(after.slice(0, before.length)).toEqual(before);
+  await changeInstructions();
 
   await world.agent.rewindAgentSession(id, first!.uuid!);
   expect(await send("two", "new")).toEqual(["old", "new"]);
@@ -127,4 +130,5 @@ test("a project's notes are read once, and again when they have changed", { time
   // The summary reads them once, too.
   expect(await send("/compact")).toEqual(["old", "new"]);
   expect(await send("four")).toEqual(["new"]);
+  await changeInstructions();
 });

@@ -71,7 +71,7 @@ export function createLoopAdditions(context: LoopAdditionsContext): LoopAddition
 }
 
 const screenshotExtension: ExtensionFactory = (api) => {
-  api.on("context", ({ messages }) => ({ messages: pruneComputerUseScreenshots(messages) }));
+  api.on("context_with_system", ({ messages }) => ({ messages: pruneComputerUseScreenshots(messages) }));
 };
 
 /** Only official channels have a media service beside them. Other models get their pictures as bytes. */

@@ -181,6 +181,8 @@ export async function createLoopSession(
       agentsFilesOverride: () => ({ agentsFiles: query.projectInstructionFiles ?? [] }),
       systemPromptOverride: () =>
         [query.systemPrompt, CODEMODE_GUIDANCE, isSmall && SMALL_WINDOW_GUIDANCE].filter(Boolean).join("\n\n"),
+      // They change requests in "context_with_system". After a change in "context", the agent loop would move all later
+      // instructions to the beginning of the request, and the provider would read the conversation anew.
       extensionFactories: [
         ...additions.extensionFactories,
         state.requests.createExtension(contextWindow),

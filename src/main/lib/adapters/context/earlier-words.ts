@@ -50,7 +50,7 @@ export function earlierWordsExtension(options: EarlierWordsOptions): ExtensionFa
   // The same for every request until the next summary, so that the provider's cache stays valid.
   let told: { for: string; text: Promise<string> } | undefined;
   return (api) => {
-    api.on("context", async ({ messages }, { sessionManager }) => {
+    api.on("context_with_system", async ({ messages }, { sessionManager }) => {
       const summary = messages.findLastIndex(({ role }) => role === "compactionSummary");
       const branch = sessionManager.getBranch();
       const compaction = branch.findLast(isCompaction);

@@ -69,7 +69,7 @@ export class ProjectInstructionScopeController {
     return (api) => {
       api.on("tool_call", (call) => this.beforeToolCall(call as FileToolCall));
       api.on("tool_result", (call) => this.afterToolCall(call as FileToolCall));
-      api.on("context", ({ messages }) => ({ messages: this.attachInstructions(messages) }));
+      api.on("context_with_system", ({ messages }) => ({ messages: this.attachInstructions(messages) }));
     };
   }
 

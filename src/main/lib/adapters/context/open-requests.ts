@@ -39,7 +39,7 @@ export class OpenRequests {
 
   createExtension(contextWindow: number): ExtensionFactory {
     return (api) => {
-      api.on("context", ({ messages }) => ({ messages: this.putBack(messages, contextWindow) }));
+      api.on("context_with_system", ({ messages }) => ({ messages: this.putBack(messages, contextWindow) }));
     };
   }
 

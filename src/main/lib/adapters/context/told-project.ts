@@ -7,8 +7,6 @@ import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop
 const NOTES = /<project_memory>\n[\s\S]*?\n<\/project_memory>\n\n(?=<working_directory>)/g;
 
 export const toldProjectExtension: ExtensionFactory = (api) => {
-  // After a change in "context", all later changes of the instructions would move to the beginning of the request, and
-  // the provider's cache would be lost.
   api.on("context_with_system", ({ messages }) => ({ messages: tellNotesOnce(messages) }));
   api.on("session_before_compact", ({ preparation }) => {
     // The two lists are summarised in separate requests.
