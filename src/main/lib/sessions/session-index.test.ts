@@ -194,7 +194,8 @@ test("the care of the whole index changes only what it is for", () => {
   expect(sessions.getAgentSessionMeta("old")).toMatchObject({ archived: true, updatedAt: 1 });
   expect(sessions.markRunningDelegationsAsInterrupted()).toBe(1);
   expect(sessions.getAgentSessionMeta("child")?.delegationStatus).toBe("interrupted");
-  expect(sessions.cleanupStaleAttachedPaths()).toBe(2);
+  const gone = new Set(["/nowhere/a.txt", "/nowhere", sessions.root]);
+  expect(sessions.cleanupStaleAttachedPaths(gone)).toBe(2);
   expect(sessions.getAgentSessionMeta("old")).toMatchObject({ attachedDirectories: [sessions.root] });
   expect(sessions.getAgentSessionMeta("old")?.attachedFiles).toBeUndefined();
   vi.setSystemTime(10 * DAY);

@@ -210,8 +210,8 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
       return count;
     },
 
-    cleanupStaleAttachedPaths() {
-      const dropped = dropAttached(isGone, { updatedAt: Date.now() });
+    cleanupStaleAttachedPaths(gone) {
+      const dropped = dropAttached((path) => gone.has(path) && isGone(path), { updatedAt: Date.now() });
       if (dropped > 0) console.log(`[Agent 会话] 清理了 ${dropped} 个不存在的附加路径`);
       return dropped;
     },

@@ -93,7 +93,8 @@ export interface SessionIndex {
    */
   autoArchiveAgentSessions(daysThreshold: number, waits: (sessionId: string) => boolean): number;
   markRunningDelegationsAsInterrupted(): number;
-  cleanupStaleAttachedPaths(): number;
+  /** Removes these attached paths where they are still gone. */
+  cleanupStaleAttachedPaths(gone: ReadonlySet<string>): number;
   /**
    * Removes what is attached from a folder that the program has deleted, such as that of the workspace from which a
    * session was moved.

@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import type { WorkspaceConfig, WorktreeRepo } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { findAllGitRoots, normalizeGitRoot } from "../files/git-roots.ts";
-import { awayDisks, isGone } from "../storage/away-disks.ts";
+import { findGone } from "../storage/find-gone.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { withPauses } from "../storage/with-pauses.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
@@ -96,21 +96,21 @@ export function removeWorktreeRepo(slug: string, path: string): WorktreeRepo[] {
 export async function cleanupStaleWorkspaceAttachedPaths(): Promise<number> {
   let removed = 0;
   for await (const { slug } of withPauses(listAgentWorkspaces())) {
-    const config = read(slug);
-    const attached = [...(config.attachedDirectories ?? []), ...(config.attachedFiles ?? [])];
-    await awayDisks.ask(attached);
-    const stale = attached.filter(isGone);
-    if (stale.length === 0) continue;
+    const { attachedDirectories = [], attachedFiles = [] } = read(slug);
+    const stale = await findGone([...attachedDirectories, ...attachedFiles]);
+    if (stale.size === 0) continue;
     const keep = (paths: string[] = []) => {
-      const present = paths.filter((path) => !stale.includes(path));
+      const present = paths.filter((path) => !stale.has(path));
       return present.length > 0 ? present : undefined;
     };
+    // Others may have been attached meanwhile.
+    const config = read(slug, readJsonFileForUpdate);
     write(slug, {
-      ...read(slug, readJsonFileForUpdate),
+      ...config,
       attachedDirectories: keep(config.attachedDirectories),
       attachedFiles: keep(config.attachedFiles),
     });
-    removed += stale.length;
+    removed += stale.size;
   }
   if (removed > 0) console.log(`[Agent 工作区] 清理了 ${removed} 个不存在的附加路径`);
   return removed;
