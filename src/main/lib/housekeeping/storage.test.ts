@@ -30,6 +30,7 @@ const OWNED = [
   "sdk-config/file-history/loop-source/v1",
   "sdk-config/sessions/durable/kept/record",
   "sdk-config/sessions/agent-runtime-errors.jsonl",
+  "usage-records/2026-01-01.jsonl",
   ...["loop-kept", "loop-source", "by-file"].map(loopFile),
   ...[
     "kept",
@@ -93,13 +94,13 @@ test("lists the leftovers, and removes exactly these, following no link", async 
   const { categories, totalBytes } = await calculateStorageStats(store);
   expect(categories.map(({ key, count, orphanCount }) => [key, count, orphanCount])).toEqual([
     ["agent-sessions", 2, 1],
-    ["sdk-config", 13, 4],
+    ["sdk-config", 14, 4],
     ["workspaces", 7, 1],
     ["conversations", 1, 0],
     ["attachments", 1, 0],
     ["temp-files", 1, 0],
   ]);
-  expect(totalBytes).toBe(25 * 4);
+  expect(totalBytes).toBe(26 * 4);
   expect(categories.flatMap(({ orphanItems }) => orphanItems.map(({ path }) => path))).toEqual(
     ORPHANS.map((name) => `~/${basename(store.root)}/${name.replace(/\/(v1|record|out\.md)$/, "")}`),
   );
