@@ -342,6 +342,26 @@ it("says whether the palette's search in transcripts has failed or found nothing
   expect(await text("工作内容暂时没能查到，请再试一次。").count()).toBe(0);
 });
 
+it("the palette finds an old result while it still reads all others, and says that it does", async () => {
+  await open();
+  await page.evaluate(async () => {
+    const files = [{ path: "/files/旧报价.xlsx", updatedAt: 1 }];
+    const sessions = (await pageBridge.listAgentSessions()).sort((a, b) => a.updatedAt - b.updatedAt);
+    const oldest = sessions[0]!.id;
+    fakeCore.answer({
+      findSessionsNaming: async (name) => (name === "旧报价" ? [oldest] : []),
+      getAgentSessionSDKMessages: (id) =>
+        id === oldest ? Promise.resolve([{ type: "system", subtype: "files_changed", files }]) : new Promise(() => {}),
+    });
+  });
+  await page.getByLabel("查找工作、成果与偏好").click();
+  const field = page.getByRole("combobox", { name: "查找工作、成果与偏好" });
+  await field.fill("没有这个文件");
+  await text("还在翻看以前的成果，找到就会列出来…").waitFor();
+  await field.fill("旧报价");
+  await page.getByRole("option", { name: "旧报价.xlsx" }).waitFor();
+});
+
 it("text that is typed while the palette is loading isn't sent from the composer", async () => {
   await open();
   const loaded = Promise.withResolvers<void>();
