@@ -61,10 +61,10 @@ export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfi
   return `${said}${reason ? `（${reason}）` : ""}${advice}`;
 }
 
-/** Many servers take no key, but want people to sign in through their browser. */
-function waysToSignIn({ url = "" }: McpServerRuntimeConfig): string {
+/** Many servers take no key, but want people to sign in through their browser. Where there is a key, it has expired. */
+function waysToSignIn({ url = "", headers = {} }: McpServerRuntimeConfig): string {
   const address = URL.parse(url);
-  if (!address) return "";
+  if (!address || Object.keys(headers).some((name) => /^authorization$/i.test(name))) return "";
   const place = address.origin + address.pathname;
   const preset = MCP_PRESETS.find(({ entry }) => entry.args?.includes(place));
   return preset
