@@ -45,7 +45,10 @@ test("an answer isn't told twice after an interruption, when the transcript call
     saidMessages: async () => [said],
   })({ on: (name: string, handler: never) => handlers.set(name, handler) } as never);
   const sessionManager = { getBranch: () => branch };
-  const told = await handlers.get("context_with_system")!({ messages: [{ role: "compactionSummary" }] }, { sessionManager });
+  const told = await handlers.get("context_with_system")!(
+    { messages: [{ role: "compactionSummary" }] },
+    { sessionManager },
+  );
   expect(JSON.stringify(told.messages[1]!.content).match(/回答提问/g)).toHaveLength(1);
 });
 
