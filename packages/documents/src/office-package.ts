@@ -84,7 +84,9 @@ export class OfficePackage implements Disposable {
     const entry = this.#entry(part);
     if (!entry) return Buffer.alloc(0);
     const packed = await buffer(await this.#zip.openReadStreamPromise(entry, { decodeFileData: false }));
-    return entry.compressionMethod === 0 ? packed : inflateRawSync(packed, { maxOutputLength: this.size(part) || 1 });
+    if (entry.compressionMethod === 0) return packed;
+    const { uncompressedSize: size } = entry;
+    return inflateRawSync(packed, { maxOutputLength: Math.max(size, 1), chunkSize: Math.max(size, 64) });
   }
 
   #entry(part: string): Entry | undefined {

@@ -41,6 +41,13 @@ export function cellsWithResults(
   };
 }
 
+/** The same for the beginnings of sheets. Returns false if what was left out could matter to them. */
+export function bringBeginningsToToday(workbook: Workbook, until: number): boolean {
+  const formulas = formulasOf(workbook);
+  dropFalseZeros(workbook, formulas);
+  return formulas.every(hasResult) && new Recalculation(workbook, { until }).calculate();
+}
+
 /** Does nothing if the workbook has no results of another day. */
 function bringToToday(workbook: Workbook, formulas: readonly Cell[], until = Number.POSITIVE_INFINITY): boolean {
   const isOfToday = findIn(workbook, OF_TODAY);

@@ -69,8 +69,10 @@ export class Recalculation {
     return this.#workbook.value(cell) instanceof CellError;
   }
 
-  calculate(): void {
-    const calculation = new Calculation(new Book(this.#workbook), {
+  /** Returns whether all formulas could be worked out, or had the same inputs as before. */
+  calculate(): boolean {
+    const book = new Book(this.#workbook);
+    const calculation = new Calculation(book, {
       settle: (cell, result, isCircular) => this.#settle(cell, result, isCircular),
       isNew: (cell) => this.#written.has(cell),
     });
@@ -81,6 +83,7 @@ export class Recalculation {
       this.#workbook.setResult(cell, result instanceof Unknown ? undefined : (result ?? undefined));
       this.#workbook.sheets[place.sheet]!.touch();
     }
+    return this.#outdated.size === 0 && !book.lacksFormulas;
   }
 
   *#calculated(calculation: Calculation): Generator<{ place: Place; cell: Cell }> {

@@ -15,6 +15,7 @@ import {
   setAttribute,
 } from "../xml.ts";
 import { type Area, areaName } from "./addresses.ts";
+import type { Rest } from "./beginnings.ts";
 import { type Cell, joinSheet, type Rows, splitSheet } from "./cells.ts";
 
 /** The parts of a sheet, in the order that Excel requires. */
@@ -63,6 +64,8 @@ export class Sheet {
   name: string;
   readonly part: string;
   readonly rows: Rows;
+  /** The rows that were left out. */
+  rest?: Rest;
   readonly #frame: Document;
   #isChanged = false;
   /** The entry of the column whose width was asked for last. */
@@ -93,6 +96,7 @@ export class Sheet {
         used.right = Math.max(used.right, column);
       }
     }
+    if (used && this.rest) used.bottom = this.rest.last;
     return used;
   }
 

@@ -18,7 +18,7 @@ interface Beginning {
 
 export async function convertSpreadsheet(book: OfficePackage, title: string): Promise<OfficeContent> {
   // Hidden sheets often hold lists and helpers. What a person sees in the workbook comes first.
-  const listed = (await readSheets(book)).sort((a, b) => Number(a.isHidden) - Number(b.isHidden));
+  const listed = (await readSheets(book, MAX_ROWS)).sort((a, b) => Number(a.isHidden) - Number(b.isHidden));
   const sheets: (Beginning & { name: string; notes: string[] })[] = [];
   for (const [index, sheet] of listed.slice(0, MAX_SHEETS).entries()) {
     const name = `${sheet.name || `Sheet ${index + 1}`}${sheet.isHidden ? "（已隐藏）" : ""}`;

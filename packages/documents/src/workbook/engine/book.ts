@@ -4,7 +4,7 @@ import { type Area, readArea } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
 import { type OwnTable, ownTables } from "../own-tables.ts";
 import type { Workbook } from "../workbook.ts";
-import type { Scalar } from "./values.ts";
+import { type Scalar, Unsupported } from "./values.ts";
 
 export interface Place {
   /** Its number in the workbook. */
@@ -20,6 +20,8 @@ export interface NamedTable extends Omit<OwnTable, "sheet"> {
 export class Book {
   readonly workbook: Workbook;
   readonly tables: NamedTable[];
+  /** Whether a formula has asked for others that weren't read. */
+  lacksFormulas = false;
   readonly #last: { row: number; column: number };
   readonly #sheets: ReadonlyMap<string, number>;
   readonly #names = new Map<string, string>();
@@ -53,8 +55,13 @@ export class Book {
     return this.#sheets.get(name.toLowerCase());
   }
 
-  cell({ sheet, row, column }: Place): Cell | undefined {
-    return this.workbook.sheets[sheet]?.cell(row, column);
+  cell({ sheet: index, row, column }: Place): Cell | undefined {
+    const sheet = this.workbook.sheets[index];
+    if (sheet?.rest && row >= sheet.rest.first && row <= sheet.rest.last) {
+      this.lacksFormulas ||= sheet.rest.calculated.has(column);
+      throw new Unsupported();
+    }
+    return sheet?.cell(row, column);
   }
 
   /** What the file holds for a cell. */
