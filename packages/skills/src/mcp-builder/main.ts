@@ -1,11 +1,30 @@
 // "mcp-builder.mjs" of the skill "mcp-builder": a client that tries a server the way the program will, and the example.
-import { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import type { ChildProcess } from "node:child_process";
+import { createInterface } from "node:readline";
+import { Client, type ClientOptions, ProtocolError } from "@modelcontextprotocol/client";
+import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { type Command, Problem, reportFaults, runCommands } from "../shared/commands.ts";
 import { toPath } from "../shared/files.ts";
 import { readArguments } from "../shared/operations.ts";
 
 const PATIENCE = { timeout: 20_000 };
+const AS_USUAL = undefined;
+/** For servers that refuse the handshake, since they speak only the version without one. */
+const WITHOUT_HANDSHAKE: ClientOptions = { versionNegotiation: { mode: { pin: "2026-07-28" } } };
+
+/** Hears also the lines that are no messages, which the library skips. */
+class HeardProgram extends StdioClientTransport {
+  onnoise?: (line: string) => void;
+
+  override async start(): Promise<void> {
+    await super.start();
+    // Private in the library's types, which is why its version is pinned.
+    const { _process } = this as unknown as { _process: ChildProcess };
+    createInterface({ input: _process.stdout! }).on("line", (line) => {
+      if (line.trim() && !line.startsWith("{")) this.onnoise?.(line);
+    });
+  }
+}
 
 const commands: Record<string, Command> = {
   try: {
@@ -14,18 +33,27 @@ const commands: Record<string, Command> = {
     async run([command, ...args], { call, args: given = "{}" }) {
       if (!command) throw new Problem("在 -- 后面写启动服务的命令，如 -- node server.mjs。");
       const input = readArguments(String(given));
-      const client = new Client({ name: "mcp-builder", version: "1.0.0" });
       const faults = new Set<string>();
-      client.onerror = ({ message }) => faults.add(`连接出错（标准输出里混进了日志？）：${message.split("\n")[0]}`);
+      const connect = async (options: ClientOptions | undefined) => {
+        const client = new Client({ name: "mcp-builder", version: "1.0.0" }, options);
+        client.onerror = ({ message }) => faults.add(`连接出错：${message.split("\n")[0]}`);
+        const transport = new HeardProgram({
+          command: toPath(command),
+          args,
+          env: process.env as Record<string, string>,
+        });
+        transport.onnoise = (line) => faults.add(`标准输出里混进了日志：${line}`);
+        await client.connect(transport, PATIENCE);
+        return client;
+      };
+      const client = await connect(AS_USUAL)
+        .catch((error) => (error instanceof ProtocolError ? connect(WITHOUT_HANDSHAKE) : Promise.reject(error)))
+        .catch((error) => {
+          throw new Problem(`连不上服务：${(error as Error).message}。先看上面它自己的报错，依赖装了没有。`);
+        });
       try {
-        const env = process.env as Record<string, string>;
-        await client
-          .connect(new StdioClientTransport({ command: toPath(command), args, env }), PATIENCE)
-          .catch((error) => {
-            throw new Problem(`连不上服务：${(error as Error).message}。先看上面它自己的报错，依赖装了没有。`);
-          });
         if (typeof call === "string") {
-          const { isError, content } = await client.callTool({ name: call, arguments: input }, undefined, PATIENCE);
+          const { isError, content } = await client.callTool({ name: call, arguments: input }, PATIENCE);
           if (isError) faults.add("工具返回了错误");
           return reportFaults([...faults], "调用成功：", [JSON.stringify(content, null, 2)]);
         }

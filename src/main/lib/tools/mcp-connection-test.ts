@@ -1,10 +1,10 @@
 // Tests an MCP server for the page on which people enter it. If the server is running already, that one is used, since
 // a second one might find its port or its files in use.
 import { stripVTControlCharacters } from "node:util";
-import { ErrorCode } from "@modelcontextprotocol/sdk/types.js";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
+import { CONNECTION_CLOSED, closeTransport, connectClient, listAllMcpTools } from "./mcp-client.ts";
 import { type McpServerRuntimeConfig, startLimitMs, withProxy } from "./mcp-config.ts";
-import { closeTransport, connectClient, listAllMcpTools, type McpConnections } from "./mcp-connections.ts";
+import type { McpConnections } from "./mcp-connections.ts";
 import { describeMcpFailure } from "./mcp-failure.ts";
 import { hideMcpSecrets } from "./mcp-redaction.ts";
 import { createTransport } from "./mcp-transport.ts";
@@ -40,7 +40,7 @@ export async function testMcpServerConnection(
       await closeTransport(open);
     }
   } catch (error) {
-    const hasEnded = (error as { code?: unknown }).code === ErrorCode.ConnectionClosed;
+    const hasEnded = (error as { code?: unknown }).code === CONNECTION_CLOSED;
     const hint = isOldInUse && hasEnded ? `${OLD_IN_USE}\n` : "";
     const message = `连接失败：${describeMcpFailure(error, config)}\n${hint}${errorOutput.lastLines()}`;
     return { success: false, message: message.trimEnd() };

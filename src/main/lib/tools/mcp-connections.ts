@@ -1,40 +1,23 @@
 // The connections to people's MCP servers. They stay open after a run, so that the next run with the same servers
 // doesn't have to start them.
 import { createHash } from "node:crypto";
-import { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
-import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-import {
-  CompatibilityCallToolResultSchema,
-  ToolListChangedNotificationSchema,
-} from "@modelcontextprotocol/sdk/types.js";
-import * as z from "zod";
+import type { Client } from "@modelcontextprotocol/client";
 import { awayDisks } from "../storage/away-disks.ts";
-import { type McpServerRuntimeConfig, runHolder, signsInThroughBrowser, startLimitMs } from "./mcp-config.ts";
-import { redactMcpError } from "./mcp-redaction.ts";
+import {
+  callMcpTool,
+  closeTransport,
+  connectClient,
+  hasLostSession,
+  isStateless,
+  listAllMcpTools,
+  type McpCallResult,
+  type McpTool,
+  REQUEST_LIMIT_MS,
+} from "./mcp-client.ts";
+import { type McpServerRuntimeConfig, runHolder, signsInThroughBrowser } from "./mcp-config.ts";
 import { createTransport, type OpenTransport } from "./mcp-transport.ts";
 
-const REQUEST_LIMIT_MS = 60_000;
-const MAX_PAGES = 100;
 const RUN_CLIENT = "velmora-pi-agent-mcp-bridge";
-const VERSION = "0.1.0";
-const LOST_SESSION = /missing session id|no valid session id provided|mcp-session-id header is required/i;
-
-/** Accepts additional members, so that one unusual tool doesn't make the server's other tools unusable. */
-const toolPageSchema = z.looseObject({
-  tools: z.array(z.looseObject({ name: z.string() })),
-  nextCursor: z.string().optional(),
-});
-
-export interface McpTool {
-  name: string;
-  description?: string;
-  inputSchema?: unknown;
-  outputSchema?: unknown;
-  annotations?: Record<string, unknown>;
-}
-
-export type McpCallResult = Record<string, unknown>;
 
 export interface McpConnections {
   listTools(name: string, config: McpServerRuntimeConfig): Promise<McpTool[]>;
@@ -155,7 +138,7 @@ export function createMcpConnections({
       if (opening.get(key) === unfinished) opening.delete(key);
     });
     const connection: McpConnection = { config, client, link, uses: 0, isOver: false, forget };
-    client.setNotificationHandler(ToolListChangedNotificationSchema, () => {
+    client.setNotificationHandler("notifications/tools/list_changed", () => {
       connection.tools = undefined;
     });
     return connection;
@@ -178,7 +161,7 @@ export function createMcpConnections({
     try {
       return await operation(connection);
     } catch (error) {
-      if (hasLostSession(connection, error)) {
+      if (hasLostSession(connection.link, error)) {
         connection.isOver = true;
         connection.forget();
       }
@@ -200,23 +183,40 @@ export function createMcpConnections({
     try {
       return await use(connection, operation);
     } catch (error) {
-      if (!hasLostSession(connection, error) || signal?.aborted) throw error;
+      if (!hasLostSession(connection.link, error) || signal?.aborted) throw error;
       console.warn(`[Pi MCP] MCP 服务器 ${name} Session 已失效，正在重新握手`);
     }
     return use(await connect(name, config), operation);
   };
 
+  const readTools = (connection: McpConnection): Promise<McpTool[]> => {
+    connection.tools ??= listAllMcpTools(connection.client, requestLimitMs).catch((error) => {
+      connection.tools = undefined;
+      throw error;
+    });
+    return connection.tools;
+  };
+
   return {
     listTools: (name, config) =>
       run(name, config, (connection) => {
-        connection.tools ??= listAllMcpTools(connection.client, requestLimitMs).catch((error) => {
-          connection.tools = undefined;
-          throw error;
-        });
-        return connection.tools;
+        // It doesn't tell of changes by itself.
+        if (isStateless(connection.client)) connection.tools = undefined;
+        return readTools(connection);
       }),
     callTool: (name, config, tool, input, signal) =>
-      run(name, config, ({ client }) => callMcpTool(client, tool, input, requestLimitMs, signal), signal),
+      run(
+        name,
+        config,
+        async (connection) => {
+          const { client } = connection;
+          // Parts of the input are sent as headers, too, if the tool says so.
+          const tools = isStateless(client) ? await readTools(connection) : [];
+          const definition = tools.find((each) => each.name === tool);
+          return callMcpTool(client, { name: tool, ...definition }, input, requestLimitMs, signal);
+        },
+        signal,
+      ),
     hold(holder, servers) {
       const keys = new Set(Object.entries(servers).map(([name, config]) => keyOf(name, config)));
       if (keys.size > 0) needs.set(holder, keys);
@@ -252,99 +252,6 @@ export function createMcpConnections({
       await Promise.all([...links].map(closeTransport));
     },
   };
-}
-
-/** Connects within the server's time limit. If that fails, the transport is closed. */
-export async function connectClient(
-  name: string,
-  config: McpServerRuntimeConfig,
-  link: OpenTransport,
-  clientName: string,
-  onClose = () => {},
-): Promise<Client> {
-  const client = new Client({ name: clientName, version: VERSION }, { capabilities: {} });
-  let isClosed = false;
-  client.onclose = () => {
-    isClosed = true;
-    onClose();
-    void link.closeProxy();
-  };
-  client.onerror = (error) => {
-    if (isClosed) return;
-    console.error(`[Pi MCP] MCP 服务器 ${name} transport error: ${redactMcpError(error, config)}`);
-    // Without its stream, the connection is useless, and the library would try for ever to open it again.
-    if (error instanceof SseError) void closeTransport(link);
-  };
-  try {
-    const limitMs = startLimitMs(config);
-    // A limit for the whole attempt. The library's own limit only applies once the server has opened its stream.
-    await withinLimit(client.connect(link.transport, { timeout: limitMs }), limitMs);
-    return client;
-  } catch (error) {
-    await closeTransport(link);
-    // A program that could not be started doesn't report its end.
-    onClose();
-    throw error;
-  }
-}
-
-async function withinLimit<Result>(work: Promise<Result>, limitMs: number): Promise<Result> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_resolve, reject) => {
-    timer = setTimeout(() => reject(new Error(`MCP 服务器在 ${limitMs / 1000} 秒内没有就绪`)), limitMs);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
-export async function closeTransport({ transport, closeProxy }: OpenTransport): Promise<void> {
-  await transport.close().catch(() => {});
-  await closeProxy().catch(() => {});
-}
-
-function hasLostSession({ link: { transport } }: McpConnection, error: unknown): boolean {
-  if (!(transport instanceof StreamableHTTPClientTransport) || transport.sessionId === undefined) return false;
-  if (!(error instanceof StreamableHTTPError)) return false;
-  return error.code === 404 || (error.code === 400 && LOST_SESSION.test(error.message));
-}
-
-export async function listAllMcpTools(client: Client, timeout = REQUEST_LIMIT_MS): Promise<McpTool[]> {
-  const tools: McpTool[] = [];
-  const cursors = new Set<string>();
-  for (let cursor: string | undefined; ; ) {
-    const request = { method: "tools/list" as const, params: cursor === undefined ? {} : { cursor } };
-    const page = await client.request(request, toolPageSchema, { timeout });
-    tools.push(...(page.tools as McpTool[]));
-    cursor = page.nextCursor;
-    if (cursor === undefined) return tools;
-    if (cursors.has(cursor)) throw new Error("MCP 工具分页返回重复游标");
-    cursors.add(cursor);
-    if (cursors.size === MAX_PAGES) throw new Error("MCP 工具分页超过 100 页限制");
-  }
-}
-
-/** Not the library's `callTool`, which refuses results that don't match the tool's own schema. */
-async function callMcpTool(
-  client: Client,
-  name: string,
-  input: Record<string, unknown>,
-  timeout: number,
-  signal?: AbortSignal,
-): Promise<McpCallResult> {
-  return client.request(
-    { method: "tools/call", params: { name, arguments: input } },
-    CompatibilityCallToolResultSchema,
-    {
-      signal,
-      timeout,
-      resetTimeoutOnProgress: true,
-      // Needed because the library only handles progress if there is a listener, and progress extends the time limit.
-      onprogress: () => {},
-    },
-  );
 }
 
 const isRun = (holder: string) => holder.startsWith(runHolder("").trimEnd());

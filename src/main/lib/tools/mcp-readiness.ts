@@ -3,8 +3,9 @@
 // they ask for it, since each start opens a page in their browser.
 import { createHash } from "node:crypto";
 import type { McpPatience } from "../run/run-needs.ts";
+import type { McpTool } from "./mcp-client.ts";
 import { type McpServerRuntimeConfig, signsInThroughBrowser } from "./mcp-config.ts";
-import { createMcpConnections, keyOf, type McpConnections, type McpTool } from "./mcp-connections.ts";
+import { createMcpConnections, keyOf, type McpConnections } from "./mcp-connections.ts";
 import { ServerNotReadyError } from "./mcp-failure.ts";
 
 const WAIT_MS: Record<McpPatience, number> = { brief: 2_000, long: 30_000, afresh: 30_000 };

@@ -99,6 +99,33 @@ test("a second run connects to nothing, and a killed server is started again", a
   expect([answers, service.handshakes]).toEqual([Array(2).fill(`${process.pid} remote`), 2]);
 });
 
+test("a server that knows no handshake is asked without one, and at once the next time", async () => {
+  const web = { type: "http", url: `${service.url}/new` } as const;
+  const tools = await build({ local: stdio({ isNew: true }), web });
+  expect(tools.map(({ name }) => name)).toEqual(
+    ["local", "web"].flatMap((server) => ["pid", "promise", "slow_call"].map((tool) => `mcp__${server}__${tool}`)),
+  );
+  const pid = await call(find(tools, "mcp__local__pid"));
+  expect(await call(find(tools, "mcp__web__pid"))).toBe(`${process.pid} remote`);
+  expect(await call(find(tools, "mcp__web__promise"))).toBe("without x");
+
+  process.kill(Number.parseInt(pid!, 10), "SIGKILL");
+  await vi.waitFor(async () => expect(await call(find(tools, "mcp__local__pid"))).toMatch(/^\d+ $/), 20_000);
+
+  const asked = vi.spyOn(globalThis, "fetch");
+  expect((await testMcpServerConnection("web", web)).success).toBe(true);
+  expect(asked.mock.calls.map(([, request]) => JSON.parse(String(request?.body)).method)).toEqual([
+    "server/discover",
+    "tools/list",
+  ]);
+});
+
+test("a program that refuses its start for another reason keeps its words", async () => {
+  const refusal = `{"jsonrpc":"2.0","id":0,"error":{"code":-32602,"message":"no key"}}`;
+  const config = stdio({}, { command: "sh", args: ["-c", `read line; echo '${refusal}'; read line`] });
+  expect((await testMcpServerConnection("x", config)).message).toBe("连接失败：MCP error -32602: no key");
+});
+
 test("what was missing in one run is tried again in the next", async () => {
   const folder = mkdtempSync(join(tmpdir(), "velmora-mcp-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -225,6 +252,8 @@ test.each([
   const told = describeMcpFailure({ code: 401, message: "Unauthorized" }, { type: "http", url });
   expect(told).toContain(advice);
   expect(told).not.toContain("s3cret");
+  const withKey = { type: "http", url, headers: { authorization: "Bearer old" } } as const;
+  expect(describeMcpFailure({ code: 401, message: "Unauthorized" }, withKey)).toMatch(/不接受填写的密钥）$/);
 });
 
 test("a missing program is named with where it comes from, whatever the system's own words", () => {

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import type { Transport } from "@modelcontextprotocol/client";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { loadUndici } from "../models/load-undici.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";

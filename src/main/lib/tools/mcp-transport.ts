@@ -3,10 +3,8 @@
 import { existsSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
-import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
-import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import { SSEClientTransport, StreamableHTTPClientTransport, type Transport } from "@modelcontextprotocol/client";
+import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { noteProcessTree } from "../../../host/utility/process-tree.ts";
 import { readOutput } from "../files/program-output.ts";
@@ -26,6 +24,10 @@ export interface OpenTransport {
   transport: Transport;
   /** Closes the connections through the proxy. */
   closeProxy(): Promise<void>;
+  /** The same once more, since a transport can only be opened once. */
+  renew(): OpenTransport;
+  /** Nobody needs it any more, even if it is still being opened. */
+  isOver?: boolean;
 }
 
 /** Without these, a program on Linux can't open a page in the browser. The library hands on only a few others. */
@@ -66,6 +68,7 @@ export function createTransport(
   onErrorOutput?: (text: string) => void,
 ): OpenTransport | undefined {
   const { type, command, url } = config;
+  const renew = () => createTransport(name, config, onErrorOutput)!;
   if (type === "stdio") {
     if (!command?.trim()) return skip(name, "缺少 command");
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
@@ -87,7 +90,7 @@ export function createTransport(
       const output = readOutput((utf8) => onErrorOutput(utf8.toString()));
       (transport.stderr as Readable).on("data", output.write).on("end", output.end);
     }
-    return { transport, closeProxy: async () => {} };
+    return { transport, closeProxy: async () => {}, renew };
   }
   if (type !== "http" && type !== "sse") return skip(name, `使用暂不支持的类型 ${type}`);
   if (!url?.trim()) return skip(name, "缺少 url");
@@ -96,7 +99,7 @@ export function createTransport(
   const { fetch, close } = createManagedProxyFetch(config.proxyUrl, { isOftenQuiet: type === "sse" });
   const RemoteTransport = type === "http" ? StreamableHTTPClientTransport : SSEClientTransport;
   const transport = new RemoteTransport(new URL(url), { requestInit: { headers }, fetch });
-  return { transport, closeProxy: close };
+  return { transport, closeProxy: close, renew };
 }
 
 /**
@@ -104,7 +107,15 @@ export function createTransport(
  * as `npx`.
  */
 class ProgramTransport extends StdioClientTransport {
-  override async close(): Promise<void> {
+  #ended: Promise<void> | undefined;
+
+  /** The library closes it without waiting if the greeting fails, and whoever closes it again waits for the same end. */
+  override close(): Promise<void> {
+    this.#ended ??= this.#end();
+    return this.#ended;
+  }
+
+  async #end(): Promise<void> {
     const killTree = this.pid === null ? undefined : noteProcessTree(this.pid);
     const closing = super.close();
     await Promise.race([closing, pause(GRACE_MS, undefined, { ref: false })]);

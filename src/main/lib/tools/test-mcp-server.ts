@@ -3,12 +3,17 @@
 import { once } from "node:events";
 import { createServer, type Server as HttpServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import { Server } from "@modelcontextprotocol/sdk/server/index.js";
-import { SSEServerTransport } from "@modelcontextprotocol/sdk/server/sse.js";
-import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
-import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
-import { CallToolRequestSchema, ListToolsRequestSchema } from "@modelcontextprotocol/sdk/types.js";
+import {
+  createMcpHandler,
+  type JSONRPCMessage,
+  Server,
+  type Transport,
+  WebStandardStreamableHTTPServerTransport,
+} from "@modelcontextprotocol/server";
+import { serveStdio } from "@modelcontextprotocol/server/stdio";
 
 const anyInput = { type: "object" as const };
 
@@ -23,7 +28,7 @@ export function createTestMcpServer({ pages = 1, loop = false, grows = false, la
     added.push(...names);
     await server.sendToolListChanged();
   };
-  server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {
+  server.setRequestHandler("tools/list", async ({ params }) => {
     const page = Number(params?.cursor ?? 1);
     const tools = [
       { name: page === 1 ? "pid" : `pid-${page}`, description: `进程 ${label}`, inputSchema: anyInput },
@@ -38,24 +43,46 @@ export function createTestMcpServer({ pages = 1, loop = false, grows = false, la
     const nextCursor = loop ? "1" : page < pages ? String(page + 1) : undefined;
     return { tools, ...(nextCursor && { nextCursor }) };
   });
-  server.setRequestHandler(
-    CallToolRequestSchema,
-    async ({ params: { name, arguments: input, _meta } }, { sendNotification }) => {
-      if (name === "promise") return { content: [{ type: "text", text: "without x" }] };
-      if (name === "slow/call") {
-        for (let progress = 1; progress <= Number(input?.steps); progress++) {
-          await sleep(Number(input?.ms));
-          const progressToken = _meta?.progressToken;
-          if (progressToken === undefined) continue;
-          await sendNotification({ method: "notifications/progress", params: { progressToken, progress } });
-        }
+  server.setRequestHandler("tools/call", async ({ params: { name, arguments: input, _meta } }, { mcpReq }) => {
+    if (name === "promise") return { content: [{ type: "text", text: "without x" }] };
+    if (name === "slow/call") {
+      for (let progress = 1; progress <= Number(input?.steps); progress++) {
+        await sleep(Number(input?.ms));
+        const progressToken = _meta?.progressToken;
+        if (progressToken === undefined) continue;
+        await mcpReq.notify({ method: "notifications/progress", params: { progressToken, progress } });
       }
-      if (Array.isArray(input?.add)) await add(...input.add);
-      if (input?.fail) throw new Error(`refused ${input.fail}`);
-      return { content: [{ type: "text", text: `${process.pid} ${label}` }] };
-    },
-  );
+    }
+    if (Array.isArray(input?.add)) await add(...input.add);
+    if (input?.fail) throw new Error(`refused ${input.fail}`);
+    return { content: [{ type: "text", text: `${process.pid} ${label}` }] };
+  });
   return server;
+}
+
+/** Server-sent events, which the library's servers don't speak any more. */
+class EventStream implements Transport {
+  readonly sessionId = crypto.randomUUID();
+  readonly #response: ServerResponse;
+  onclose?: () => void;
+  onmessage?: (message: JSONRPCMessage) => void;
+
+  constructor(response: ServerResponse) {
+    this.#response = response;
+  }
+
+  async start(): Promise<void> {
+    this.#response.writeHead(200, { "content-type": "text/event-stream" }).on("close", () => this.onclose?.());
+    this.#response.write(`event: endpoint\ndata: /messages?sessionId=${this.sessionId}\n\n`);
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    this.#response.write(`event: message\ndata: ${JSON.stringify(message)}\n\n`);
+  }
+
+  async close(): Promise<void> {
+    this.#response.end();
+  }
 }
 
 export interface TestMcpService {
@@ -67,31 +94,43 @@ export interface TestMcpService {
   close(): Promise<void>;
 }
 
-/** "/mcp" speaks Streamable HTTP, "/sse" server-sent events. */
+/** "/mcp" speaks Streamable HTTP, "/sse" server-sent events, and "/new" only the protocol without a handshake. */
 export async function listenForMcp(options: Parameters<typeof createTestMcpServer>[0] = {}): Promise<TestMcpService> {
-  const sessions = new Map<string, StreamableHTTPServerTransport | SSEServerTransport>();
+  const sessions = new Map<string, WebStandardStreamableHTTPServerTransport | EventStream>();
   const service = { handshakes: 0 };
+  const stateless = createMcpHandler(() => createTestMcpServer(options), { legacy: "reject" });
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const { pathname, searchParams } = new URL(request.url!, "http://localhost");
+    const serve = async (handle: (request: Request) => Promise<Response>) => {
+      const { status, headers, body } = await handle(toWebRequest(request));
+      response.writeHead(status, Object.fromEntries(headers));
+      // The client may go away.
+      if (body) await pipeline(Readable.fromWeb(body as never), response).catch(() => {});
+      else response.end();
+    };
+    if (pathname === "/new") return serve(stateless.fetch);
     const id = String(request.headers["mcp-session-id"] ?? searchParams.get("sessionId") ?? "");
     const known = sessions.get(id);
-    if (known instanceof SSEServerTransport) return known.handlePostMessage(request, response);
-    if (known) return known.handleRequest(request, response);
+    if (known instanceof EventStream) {
+      known.onmessage?.((await toWebRequest(request).json()) as JSONRPCMessage);
+      return response.writeHead(202).end();
+    }
+    if (known) return serve((each) => known.handleRequest(each));
     if (id) return response.writeHead(404).end("Session not found");
     service.handshakes++;
     const server = createTestMcpServer(options);
     if (pathname === "/sse") {
-      const transport = new SSEServerTransport("/messages", response);
+      const transport = new EventStream(response);
       sessions.set(transport.sessionId, transport);
       return server.connect(transport);
     }
-    const transport = new StreamableHTTPServerTransport({
+    const transport = new WebStandardStreamableHTTPServerTransport({
       sessionIdGenerator: () => crypto.randomUUID(),
       onsessioninitialized: (session) => void sessions.set(session, transport),
     });
     await server.connect(transport);
-    return transport.handleRequest(request, response);
+    return serve((each) => transport.handleRequest(each));
   };
 
   const http: HttpServer = createServer((request, response) => void answer(request, response));
@@ -107,10 +146,16 @@ export async function listenForMcp(options: Parameters<typeof createTestMcpServe
   });
 }
 
+function toWebRequest(request: IncomingMessage): Request {
+  const { method = "GET", headers } = request;
+  const body = method === "POST" ? { body: Readable.toWeb(request), duplex: "half" } : {};
+  return new Request(`http://localhost${request.url}`, { method, headers, ...body } as RequestInit);
+}
+
 if (process.argv[1] === import.meta.filename) {
   const options = JSON.parse(process.env.TEST_MCP_OPTIONS ?? "{}");
   await sleep(options.startsAfterMs ?? 0);
   if (options.says) console.error(options.says);
   if (options.silent) setInterval(() => {}, 1000);
-  else await createTestMcpServer(options).connect(new StdioServerTransport());
+  else serveStdio(() => createTestMcpServer(options), { legacy: options.isNew ? "reject" : "serve" });
 }
