@@ -36,7 +36,7 @@ const RULES: FolderRule[] = [
       "packages/session-core/src",
       "packages/shared/src",
       "src/host/browser",
-      ...["storage/safe-file.ts", "files/plain-text.ts", "chat-tools/http-request.ts"].map(
+      ...["storage/replace-file.ts", "storage/safe-file.ts", "files/plain-text.ts", "chat-tools/http-request.ts"].map(
         (file) => `src/main/lib/${file}`,
       ),
     ],
@@ -68,7 +68,14 @@ const RULES: FolderRule[] = [
   { folder: "pages/rules", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages/state", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages", may: ["pages", "packages/shared/src"], packages: "no-node" },
-  { folder: "services/local", may: ["services/local", "packages/shared/src"] },
+  {
+    folder: "services/local",
+    may: [
+      "services/local",
+      "packages/shared/src",
+      ...["network.ts", "network-failure.ts"].map((file) => `src/main/lib/models/${file}`),
+    ],
+  },
 ];
 
 /** Libraries that only one folder may import. */

@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 
 function launch(...args: string[]): ChildProcess {
-  const child = spawn(process.execPath, ["--use-env-proxy", ENTRY, "--data", folder, ...args], {
+  const child = spawn(process.execPath, [ENTRY, "--data", folder, ...args], {
     stdio: ["pipe", "pipe", "pipe"],
     // This proxy isn't reachable, so the service would fail if it used it.
     env: { ...process.env, HTTP_PROXY: "http://127.0.0.1:9", HTTPS_PROXY: "http://127.0.0.1:9" },

@@ -60,7 +60,7 @@ export default async function measure(): Promise<Record<string, string>> {
 }
 
 function launch(folder: string): ChildProcess {
-  return spawn(process.execPath, ["--use-env-proxy", ENTRY, "--data", folder], {
+  return spawn(process.execPath, [ENTRY, "--data", folder], {
     stdio: ["pipe", "pipe", "inherit"],
     env: { ...process.env, NODE_COMPILE_CACHE: join(folder, "compile-cache") },
   });

@@ -4,10 +4,10 @@ import { generateKeyPairSync, sign, X509Certificate } from "node:crypto";
 const hex = (text: string) => Buffer.from(text, "hex");
 const sequence = (...parts: Buffer[]) => der(0x30, ...parts);
 
-export function createSelfSignedCertificate(): { key: string; cert: string } {
+export function createSelfSignedCertificate(host = "test"): { key: string; cert: string } {
   const { publicKey, privateKey } = generateKeyPairSync("ec", { namedCurve: "P-256" });
   const ecdsaWithSha256 = sequence(hex("06082a8648ce3d040302"));
-  const name = sequence(der(0x31, sequence(hex("0603550403"), der(0x0c, Buffer.from("test")))));
+  const name = sequence(der(0x31, sequence(hex("0603550403"), der(0x0c, Buffer.from(host)))));
   const validity = sequence(...["200101000000Z", "491231000000Z"].map((time) => der(0x17, Buffer.from(time))));
   const versionAndSerial = hex("a003020102020101");
   const key = publicKey.export({ type: "spki", format: "der" });

@@ -1,8 +1,9 @@
 // Creates pictures and videos with a provider that uses OpenAI's HTTP protocol. Tests without a provider get prepared
 // files.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { LOOPBACK_HOSTS } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
+import { fetchFromProvider, withLimits } from "../../../src/main/lib/models/network.ts";
+import { hasReachedNobody, sayWhatBlocks } from "../../../src/main/lib/models/network-failure.ts";
 import { ServiceError } from "../http.ts";
 import type { MediaProvider } from "../models/model-offer.ts";
 import { causeOfFailure, hostOf, withoutKey } from "../models/provider-words.ts";
@@ -48,7 +49,6 @@ export function outcomeOfFailure(error: unknown): OrderChange {
   return { status: error.isModeration ? "violation" : "failed", detail, refusal: error.status };
 }
 
-const NEVER_CONNECTED = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "UND_ERR_CONNECT_TIMEOUT"];
 /** These statuses come from a proxy, which may have passed the request on. */
 const FROM_A_PROXY = [502, 504];
 const VIDEO_STATUS = { queued: "running", in_progress: "running", completed: "completed", failed: "failed" } as const;
@@ -71,11 +71,12 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
   async function send(address: string, init: RequestInit): Promise<Response> {
     if (provider.keyFault) throw new Refusal(503, `models.json 里 ${section} 的 ${provider.keyFault}`);
     try {
-      return await fetch(address, { ...init, dispatcher: await patientDispatcher() } as RequestInit);
+      // Without the usual limit of five minutes.
+      return await fetchFromProvider(address, { ...init, ...withLimits({ headersTimeout: 0 }) });
     } catch (error) {
       const code = withoutKey(provider, causeOfFailure(error));
-      const message = `无法连接生成服务 ${host}（${code}）`;
-      throw NEVER_CONNECTED.includes(code) ? new Refusal(502, message) : new Error(message);
+      const message = sayWhatBlocks(error, host) ?? `无法连接生成服务 ${host}（${code}）`;
+      throw hasReachedNobody(error) ? new Refusal(502, message) : new Error(message);
     }
   }
 
@@ -138,15 +139,4 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
       return answer.body ?? [];
     },
   };
-}
-
-let dispatcher: Promise<unknown> | undefined;
-
-/** Without the usual limit of five minutes. Uses the environment's proxy, like `fetch`. */
-function patientDispatcher(): Promise<unknown> {
-  dispatcher ??= import("undici").then(({ EnvHttpProxyAgent, Dispatcher1Wrapper }) => {
-    const noProxy = [process.env.no_proxy, ...LOOPBACK_HOSTS].join();
-    return new Dispatcher1Wrapper(new EnvHttpProxyAgent({ noProxy, headersTimeout: 0 }));
-  });
-  return dispatcher;
 }

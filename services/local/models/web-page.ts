@@ -2,6 +2,7 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { sayWhatBlocks } from "../../../src/main/lib/models/network-failure.ts";
 import { ServiceError } from "../http.ts";
 import { decodePage } from "./web-page/charset.ts";
 import type { WebPage } from "./web-page/page-text.ts";
@@ -47,7 +48,7 @@ async function download(url: string, isLastTry = false): Promise<Download> {
     const { cause = error } = error as Error;
     if (!isLastTry && CLOSED_CONNECTION.includes((cause as NodeJS.ErrnoException).code ?? ""))
       return download(url, true);
-    throw new ServiceError(422, `无法打开网页：${errorMessage(cause)}`);
+    throw new ServiceError(422, `无法打开网页：${sayWhatBlocks(error, new URL(url).host) ?? errorMessage(cause)}`);
   }
   if (!response.ok) throw new ServiceError(422, `网页返回了错误 ${response.status}`);
   const type = response.headers.get("content-type") ?? "text/html";

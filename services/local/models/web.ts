@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";
+import { sayWhatBlocks } from "../../../src/main/lib/models/network-failure.ts";
 import type { Database } from "../database.ts";
 import { type Call, type Handler, type Routes, readBody, ServiceError } from "../http.ts";
 import { findPermit, GATEWAY_PATH } from "./gateway.ts";
@@ -105,7 +106,8 @@ async function askSearxng(input: SearchInput, searchUrl: string | undefined) {
   })
     .then(async (reply) => searxngSchema.parse(await reply.json()))
     .catch((error) => {
-      throw new ServiceError(503, `搜索服务没有给出可用的结果：${errorMessage(error)}`);
+      const cause = sayWhatBlocks(error, address.host) ?? errorMessage(error);
+      throw new ServiceError(503, `搜索服务没有给出可用的结果：${cause}`);
     });
   const [answer] = answers;
   // The others may have found nothing: the server doesn't say whether there were any.

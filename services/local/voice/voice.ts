@@ -1,6 +1,8 @@
 // Converts speech to text with the provider that the person has entered. This is free, and no sound is stored.
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import * as z from "zod";
+import { fetchFromProvider } from "../../../src/main/lib/models/network.ts";
+import { sayWhatBlocks } from "../../../src/main/lib/models/network-failure.ts";
 import { type Call, type Routes, readBytes, ServiceError } from "../http.ts";
 import { explainMissing } from "../models/missing-abilities.ts";
 import type { ModelOffer, VoiceProvider } from "../models/model-offer.ts";
@@ -56,7 +58,7 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
   let said: string;
   try {
     // Redirects aren't followed, since the key could be sent to another host.
-    answer = await fetch(`${provider.baseUrl}/audio/transcriptions`, {
+    answer = await fetchFromProvider(`${provider.baseUrl}/audio/transcriptions`, {
       method: "POST",
       headers,
       body,
@@ -65,7 +67,8 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
     });
     said = await answer.text();
   } catch (error) {
-    throw new ServiceError(502, `无法连接语音服务 ${host}（${withoutKey(provider, causeOfFailure(error))}）`);
+    const cause = withoutKey(provider, causeOfFailure(error));
+    throw new ServiceError(502, sayWhatBlocks(error, host) ?? `无法连接语音服务 ${host}（${cause}）`);
   }
   if (answer.ok) {
     const result = answerSchema.safeParse(parseJson(said));

@@ -1,6 +1,7 @@
 // The log of the bots. Platforms quote requests in their errors, so everything passes the redaction.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { redactSensitiveLogText, redactSensitiveLogValue } from "@velmora/shared/utils/log-redaction.ts";
+import { sayWhatBlocks } from "../models/network-failure.ts";
 
 type WriteLine = (text: string, ...values: unknown[]) => void;
 
@@ -22,6 +23,8 @@ export function createBridgeLog(tag: string): BridgeLog {
 /** Describes an error so that it can be shown. `fetch` has the real reason in its error's cause. */
 export function describeFailure(error: unknown): string {
   if (error instanceof Error && error.name === "TimeoutError") return "请求超时";
+  const blocked = sayWhatBlocks(error);
+  if (blocked) return blocked;
   const isFromFetch = error instanceof TypeError && error.cause instanceof Error;
   return redactSensitiveLogText(isFromFetch ? `网络请求失败 (${errorMessage(error.cause)})` : errorMessage(error));
 }

@@ -1,5 +1,6 @@
 // How the bots reach their platforms: origins, time limits, and downloads that stop at their limit.
 import { BOT_ORIGINS } from "@velmora/shared/config/bot-addresses.ts";
+import { hasReachedNobody, sayWhatBlocks } from "../models/network-failure.ts";
 import { findDataRoot } from "../storage/data-root.mjs";
 import { createBridgeLog, describeFailure } from "./bridge-log.ts";
 
@@ -91,6 +92,8 @@ export function failureOf(status: number, details = ""): Error {
 /** `fetch` has the real reason in its error's cause. */
 function isOffline(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
+  // A proxy that reaches nobody has no code of its own.
+  if (hasReachedNobody(error)) return !sayWhatBlocks(error);
   const { code = "", syscall, cause }: NodeJS.ErrnoException = error;
   return (OFFLINE_CODES.includes(code) && syscall !== "read") || isOffline(cause);
 }

@@ -21,6 +21,7 @@ import {
   readUpTo,
   withinTime,
 } from "../bridges/platform-requests.ts";
+import { agentFor } from "../models/network-agent.ts";
 import type { FeishuApi } from "./feishu-api.ts";
 import { isCardWithoutContent } from "./message-content.ts";
 
@@ -50,7 +51,12 @@ const LOGGING = {
   },
 };
 
-lark.defaultHttpInstance.defaults.timeout = REQUEST_TIMEOUT_MS;
+Object.assign(lark.defaultHttpInstance.defaults, {
+  timeout: REQUEST_TIMEOUT_MS,
+  // The agent knows the way, also through a proxy.
+  httpsAgent: agentFor(BOT_ORIGINS.feishu),
+  proxy: false,
+});
 // Replaces the address here, since the registration only accepts one with HTTPS.
 lark.defaultHttpInstance.interceptors.request.use((request) => ({
   ...request,
@@ -199,6 +205,7 @@ export async function openFeishuConnection(
     ...LOGGING,
     domain: getBotOrigin("feishu"),
     handshakeTimeoutMs: REQUEST_TIMEOUT_MS,
+    agent: agentFor(getBotOrigin("feishu")),
     wsConfig: { pingTimeout: PING_TIMEOUT_S },
     onReady: () => ready.resolve(),
     onReconnecting: () => listener.onContact(false),

@@ -1,4 +1,5 @@
 // Sends direct requests to a model through the person's proxy, if there is one.
+import { isUsableProxy } from "./proxy-address.ts";
 import { getEffectiveProxyUrl } from "./proxy-settings.ts";
 import { type RequestProxyOptions, runWithPiRequestProxyScope } from "./request-proxy.ts";
 
@@ -27,7 +28,7 @@ export function resolveCodexTitleConnectionSettings(
     const other = Object.keys(env).find((key) => key.toLowerCase() === name.toLowerCase() && env[key]?.trim());
     return env[name]?.trim() || (other && env[other]?.trim()) || undefined;
   };
-  const proxy = proxyUrl?.trim() || read("HTTPS_PROXY") || read("HTTP_PROXY") || read("ALL_PROXY");
+  const proxy = proxyUrl?.trim() || ["HTTPS_PROXY", "HTTP_PROXY", "ALL_PROXY"].map(read).find(isUsableProxy);
   const noProxy = read("NO_PROXY");
   return {
     ...(proxy && { proxyUrl: proxy }),

@@ -1,7 +1,8 @@
 // Reads proxy addresses in the forms that people write. They often have no scheme, and may contain a user name and a
 // password, which must never be shown or logged.
 
-const PROXY_SCHEMES = ["http:", "https:", "socks:", "socks4:", "socks5:"];
+const USABLE_SCHEMES = ["http:", "https:", "socks:", "socks5:"];
+const PROXY_SCHEMES = [...USABLE_SCHEMES, "socks4:"];
 
 export const MASK = "***";
 
@@ -20,6 +21,17 @@ export interface ProxyCredentials {
 export function withProxyScheme(proxyUrl: string): string {
   const trimmed = proxyUrl.trim();
   return /^[a-z][a-z\d+.-]*:\/\//i.test(trimmed) ? trimmed : `http://${trimmed}`;
+}
+
+/** As the HTTP client wants it. What `curl` calls "socks5h", this client calls "socks5". */
+export function forHttpClient(proxyUrl: string): string {
+  return withProxyScheme(proxyUrl).replace(/^socks5h:/i, "socks5:");
+}
+
+/** Without such a proxy, requests go out directly, while the HTTP client would refuse to be made for it. */
+export function isUsableProxy(proxyUrl: string | undefined): proxyUrl is string {
+  if (!proxyUrl?.trim()) return false;
+  return USABLE_SCHEMES.includes(URL.parse(forHttpClient(proxyUrl))?.protocol ?? "");
 }
 
 /**

@@ -1,7 +1,8 @@
 // Creates fetch functions that always use a certain proxy, wherever they are called.
 import type { Dispatcher } from "undici";
 import { loadUndici } from "./load-undici.ts";
-import { withProxyScheme } from "./proxy-address.ts";
+import { withLimits } from "./network.ts";
+import { forHttpClient } from "./proxy-address.ts";
 import { forNodeFetch } from "./request-proxy.ts";
 
 export interface ManagedFetch {
@@ -25,7 +26,8 @@ export function getFetchFn(proxyUrl?: string): typeof fetch {
 /** `isOftenQuiet` is for streams that may carry no data for long. Others end after five minutes without any. */
 export function createManagedProxyFetch(proxyUrl?: string, { isOftenQuiet = false } = {}): ManagedFetch {
   const address = proxyUrl?.trim();
-  if (!address && !isOftenQuiet) return { fetch: getFetchFn(), close: async () => {} };
+  const limits = isOftenQuiet ? withLimits({ bodyTimeout: 0 }) : {};
+  if (!address) return { fetch: (input, init) => fetch(input, { ...init, ...limits }), close: async () => {} };
   const agent = createAgent(address, isOftenQuiet);
   return {
     fetch: fetchThrough(agent),
@@ -34,9 +36,8 @@ export function createManagedProxyFetch(proxyUrl?: string, { isOftenQuiet = fals
   };
 }
 
-function createAgent(address: string | undefined, isOftenQuiet = false): Dispatcher {
-  const { Agent, ProxyAgent } = loadUndici();
-  const agent = address ? new ProxyAgent({ uri: withProxyScheme(address) }) : new Agent();
+function createAgent(address: string, isOftenQuiet = false): Dispatcher {
+  const agent = new (loadUndici().ProxyAgent)({ uri: forHttpClient(address) });
   if (!isOftenQuiet) return forNodeFetch(agent);
   return forNodeFetch(
     agent.compose((dispatch) => (options, handler) => dispatch({ ...options, bodyTimeout: 0 }, handler)),

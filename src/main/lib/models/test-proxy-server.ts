@@ -27,7 +27,8 @@ export function startProxy(): Promise<TestServer> {
     server.on("connect", (incoming, socket, head) => {
       note(incoming);
       const target = new URL(`http://${incoming.url}`);
-      const upstream = connect(Number(target.port), target.hostname, () => {
+      // Only the proxy knows where a name is.
+      const upstream = connect(Number(target.port), "127.0.0.1", () => {
         socket.write("HTTP/1.1 200 OK\r\n\r\n");
         upstream.write(head);
         upstream.pipe(socket).pipe(upstream);

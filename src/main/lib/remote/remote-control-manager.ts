@@ -6,6 +6,7 @@ import type {
 } from "@velmora/shared/types/remote-control.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { WebSocket } from "ws";
+import { agentFor } from "../models/network-agent.ts";
 import { createPairing, type RemoteControlPairing } from "./pairing.ts";
 import { createPhoneRequests, type PhoneRequestNeeds, type PhoneRequests } from "./phone-requests.ts";
 
@@ -135,7 +136,10 @@ export class RemoteControlManager {
       for (const event of this.#requests.eventsOf(sessionId, payload)) this.#sendToPhone(event);
     });
     this.#attempts++;
-    const socket = new WebSocket(relayUrl, { handshakeTimeout: this.#timing.ackTimeoutMs });
+    const socket = new WebSocket(relayUrl, {
+      handshakeTimeout: this.#timing.ackTimeoutMs,
+      agent: agentFor(relayUrl),
+    });
     this.#socket = socket;
     this.#armWatchdog();
     const greeting = { type: "auth_init", role: "device", sid: pairing.sid, pass_hash: pairing.secret, token } as const;

@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { delimiter, join, resolve } from "node:path";
 import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
+import { sayWhatBlocks } from "../models/network-failure.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 
@@ -53,6 +54,8 @@ const BROUGHT_BY: Record<string, string> = {
 };
 
 export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfig): string {
+  const blocked = sayWhatBlocks(error);
+  if (blocked) return blocked;
   const { code, cause } = (error ?? {}) as { code?: string | number; cause?: { code?: string } };
   const reason = REASONS[code ?? cause?.code ?? ""];
   const advice = code === 401 ? waysToSignIn(config) : "";

@@ -4,10 +4,8 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { readServiceFailure } from "@velmora/shared/utils/errors/service-failure.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { gatewayPath, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
-import type { Dispatcher } from "undici";
 import { syncLocalMedia } from "../media/session-media.ts";
-import { loadUndici } from "../models/load-undici.ts";
-import { forNodeFetch } from "../models/request-proxy.ts";
+import { withLimits } from "../models/network.ts";
 import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
 import { untilAborted } from "../run/until-aborted.ts";
 
@@ -65,22 +63,19 @@ export function serviceAddress(baseUrl: string, path: string, invalid: string): 
   return url;
 }
 
-let patientDispatcher: Dispatcher | undefined;
-
 /**
  * Sends a POST request if there is a body, and otherwise a GET request. It waits as long as the call may take, while
  * `fetch` alone would give up after five minutes.
  */
 export function askService({ apiKey, signal }: PaidCall, address: URL | string, body?: object): Promise<Response> {
-  patientDispatcher ??= forNodeFetch(new (loadUndici().Agent)({ headersTimeout: 0 }));
   return fetch(address, {
     ...(body && { method: "POST", body: JSON.stringify(body) }),
     headers: { Authorization: `Bearer ${apiKey}`, "Content-Type": "application/json" },
     // Redirects aren't followed, since that would send a paid request again.
     redirect: "manual",
     signal,
-    dispatcher: patientDispatcher,
-  } as RequestInit);
+    ...withLimits({ headersTimeout: 0 }),
+  });
 }
 
 /** The service's own sentence about a refused request, or all that it has answered if there is none. */

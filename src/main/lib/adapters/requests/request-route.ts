@@ -1,8 +1,10 @@
 // Sends the model requests of one run through the run's own proxy, or directly.
+import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import type { StreamFn } from "../../agent-loop/agent-loop.ts";
+import { isUsableProxy } from "../../models/proxy-address.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
 
-type RouteQuery = Pick<AgentQuery, "proxyUrl" | "runtimeEnv" | "httpIdleTimeoutMs">;
+type RouteQuery = Pick<AgentQuery, "proxyUrl" | "runtimeEnv" | "httpIdleTimeoutMs" | "baseUrl">;
 
 export interface RequestRoute {
   layer(inner: StreamFn): StreamFn;
@@ -15,6 +17,11 @@ export interface RequestRoute {
  * to be loaded for them.
  */
 export async function createRequestRoute(query: RouteQuery): Promise<RequestRoute | undefined> {
+  // Mostly the gateway is on this computer, and nothing has to find its way.
+  if (query.baseUrl && !isLoopback(new URL(query.baseUrl))) {
+    const { installNetwork } = await import("../../models/network.ts");
+    installNetwork();
+  }
   const proxyUrl = resolvePiHttpProxy(query);
   if (!proxyUrl && query.httpIdleTimeoutMs !== 0) return undefined;
   const proxy = await import("../../models/request-proxy.ts");
@@ -37,7 +44,7 @@ export function resolvePiHttpProxy({ proxyUrl, runtimeEnv }: RouteQuery): string
   const inherited = ["HTTPS_PROXY", "HTTP_PROXY", "ALL_PROXY"].map((name) =>
     getCaseInsensitiveRuntimeEnvValue(runtimeEnv?.env, name),
   );
-  return [proxyUrl, ...inherited].map((url) => url?.trim()).find(Boolean);
+  return proxyUrl?.trim() || inherited.find(isUsableProxy)?.trim();
 }
 
 /** An empty value counts as none. */

@@ -1,0 +1,160 @@
+import { writeFileSync } from "node:fs";
+import { createServer as createProxy } from "node:http";
+import { createServer, request } from "node:https";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createSelfSignedCertificate } from "../../../../tests/browser/certificate.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { startProxy } from "./test-proxy-server.ts";
+
+const system = vi.hoisted(() => ({ proxyUrl: "", questions: 0 }));
+vi.mock("./system-proxy-detector.ts", () => ({
+  async detectSystemProxy() {
+    system.questions++;
+    return { proxyUrl: system.proxyUrl };
+  },
+}));
+
+const plainFetch = globalThis.fetch;
+let data: ReturnType<typeof useTestDataRoot>;
+
+/** Loads everything anew, as a process does that starts in this environment. */
+async function startIn(environment: Record<string, string> = {}) {
+  for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value);
+  const network = await import("./network.ts");
+  network.installNetwork();
+  return network;
+}
+
+beforeEach(() => {
+  for (const level of ["log", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  for (const name of ["HTTPS_PROXY", "HTTP_PROXY", "NO_PROXY"]) {
+    vi.stubEnv(name, "");
+    vi.stubEnv(name.toLowerCase(), "");
+  }
+  Object.assign(system, { proxyUrl: "", questions: 0 });
+  vi.resetModules();
+  data = useTestDataRoot();
+  const trusted = getCACertificates("default");
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    globalThis.fetch = plainFetch;
+    setDefaultCACertificates(trusted);
+    data.remove();
+  });
+});
+
+/** A server whose certificate only the system trusts. Its name is only known to proxies, unless it is "localhost". */
+async function startOffice(host: string, statuses: number[] = []) {
+  const certificate = createSelfSignedCertificate(host);
+  const list = join(data.root, "trusted.pem");
+  writeFileSync(list, certificate.cert);
+  vi.stubEnv("SSL_CERT_FILE", list);
+  const received: string[] = [];
+  const server = createServer(certificate, async (incoming, response) => {
+    received.push(`${incoming.method} ${incoming.url} ${await text(incoming)}`.trim());
+    const target = new URL(incoming.url!, "http://x").searchParams.get("to");
+    response.writeHead(target ? 307 : (statuses.shift() ?? 200), target ? { location: target } : {}).end("answer");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close().closeAllConnections());
+  return { origin: `https://${host}:${(server.address() as AddressInfo).port}`, received };
+}
+
+async function openProxy() {
+  const proxy = await startProxy();
+  onTestFinished(() => proxy.close());
+  return proxy;
+}
+
+const streamed = (words: string): RequestInit => ({ method: "POST", body: new Blob([words]).stream(), duplex: "half" });
+
+// Elsewhere, the system's list isn't a file.
+test.runIf(process.platform === "linux")(
+  "certificates that the system trusts count, and nothing is sent twice",
+  async () => {
+    const office = await startOffice("localhost");
+    await startIn();
+    const answers = await Promise.all(["a", "b"].map((words) => fetch(office.origin, streamed(words))));
+    expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(["answer", "answer"]);
+    // This one arrives, and then leads to a place that can't be reached.
+    const moved = { method: "POST", body: "paid" };
+    await expect(fetch(`${office.origin}/?to=https://nowhere.invalid`, moved)).rejects.toThrow("fetch failed");
+    expect(office.received.toSorted()).toEqual(["POST / a", "POST / b", "POST /?to=https://nowhere.invalid paid"]);
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "the system's proxy is only asked for where nobody is reached, and kept",
+  async () => {
+    const office = await startOffice("office.invalid");
+    const proxy = await openProxy();
+    system.proxyUrl = `http://${proxy.address}`;
+    const { hasReachedNobody } = await import("./network-failure.ts");
+    await startIn();
+    const { agentFor } = await import("./network-agent.ts");
+    await expect(fetch("https://localhost:65000")).rejects.toThrow("fetch failed");
+    await expect(fetch("http://office.invalid")).rejects.toThrow("fetch failed");
+    expect(system.questions).toBe(0);
+
+    for (const words of ["first", "second"]) expect((await fetch(office.origin, streamed(words))).status).toBe(200);
+    const status = await new Promise((resolve, reject) => {
+      const options = { agent: agentFor(office.origin), method: "PUT" };
+      request(office.origin, options, (answer) => resolve(answer.resume().statusCode))
+        .on("error", reject)
+        .end();
+    });
+    expect([status, system.questions, office.received]).toEqual([200, 1, ["POST / first", "POST / second", "PUT /"]]);
+
+    await proxy.close();
+    const failure = await fetch(office.origin).catch((error) => error);
+    // The direct way's own failure: that the proxy is closed explains nothing.
+    expect([failure.cause.syscall, hasReachedNobody(failure)]).toEqual(["getaddrinfo", true]);
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "a provider that refuses this country is asked through the system's proxy",
+  async () => {
+    const office = await startOffice("office.invalid", [403, 200, 200, 403]);
+    const proxy = await openProxy();
+    system.proxyUrl = `http://${proxy.address}`;
+    const { fetchFromProvider } = await startIn();
+    const ask = async () => (await fetchFromProvider(office.origin, { method: "POST", body: "?" })).status;
+    expect([await ask(), await ask(), await ask()]).toEqual([403, 200, 200]);
+  },
+);
+
+test.each<[environment: Record<string, string>, isUsed: boolean, questions: number]>([
+  [{ HTTPS_PROXY: "PROXY" }, true, 0],
+  [{ https_proxy: "http://PROXY", HTTPS_PROXY: "http://127.0.0.1:1" }, true, 0],
+  [{ HTTP_PROXY: "PROXY", NO_PROXY: "other.invalid" }, true, 0],
+  [{ HTTPS_PROXY: "PROXY", NO_PROXY: "intra, .invalid" }, false, 0],
+  // Nobody can use these, so they count as none.
+  [{ HTTPS_PROXY: "socks4://PROXY" }, false, 1],
+  [{ HTTPS_PROXY: ":::" }, false, 1],
+])("the environment names the proxy: %j", async (environment, isUsed, questions) => {
+  const proxy = await openProxy();
+  const named = Object.entries(environment).map(([name, value]) => [name, value.replace("PROXY", proxy.address)]);
+  await startIn(Object.fromEntries(named));
+  await expect(fetch("https://office.invalid:65000")).rejects.toThrow("fetch failed");
+  expect(proxy.seen).toEqual(isUsed ? ["CONNECT office.invalid:65000"] : []);
+  expect(system.questions).toBe(questions);
+});
+
+test("a proxy that wants a password, and a certificate that nobody trusts, are told at once", async () => {
+  const proxy = createProxy().on("connect", (_request, socket) => socket.end("HTTP/1.1 407 Password\r\n\r\n"));
+  await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void proxy.close());
+  const { sayWhatBlocks } = await import("./network-failure.ts");
+  const office = await startOffice("localhost");
+  vi.stubEnv("SSL_CERT_FILE", join(data.root, "none.pem"));
+  await startIn({ HTTPS_PROXY: `127.0.0.1:${(proxy.address() as AddressInfo).port}` });
+  const reasonOf = (address: string) => fetch(address).catch((error) => sayWhatBlocks(error, "office"));
+  expect(await reasonOf("https://office.invalid")).toContain("用户名和密码（407）");
+  expect(await reasonOf(office.origin)).toContain("不信任 office 的证书");
+  expect(await reasonOf("https://localhost:65000")).toBeUndefined();
+});

@@ -1,0 +1,126 @@
+// Lets `fetch` find its way out of this computer (`way-out.ts`). This happens below `fetch`, for each connection: a request
+// whose connection has failed takes another way with the same body, a stream included, and nothing is ever sent twice.
+import type { Dispatcher } from "undici";
+import { loadUndici } from "./load-undici.ts";
+import { noteUnreached } from "./network-failure.ts";
+import { forNodeFetch } from "./request-proxy.ts";
+import { withSystemTrust } from "./system-certificates.ts";
+import { findSystemProxy, findWay, forgetProxy, keepProxy, usesSystemProxy } from "./way-out.ts";
+
+type Sender = Pick<Dispatcher, "dispatch">;
+type Options = Dispatcher.DispatchOptions;
+// biome-ignore lint/suspicious/noExplicitAny: only the names below are known
+type Handler = Record<string, (...values: any[]) => unknown>;
+
+/** Node.js 24 calls the first of each pair, later ones the second. */
+const CONNECTED = ["onConnect", "onRequestStart"];
+const FAILED = ["onError", "onResponseError"];
+
+/** What `fetch` uses by itself. */
+const directSender = () => (globalThis as unknown as Record<symbol, Sender>)[Symbol.for("undici.globalDispatcher.1")]!;
+
+/** To be given to `fetch` as its dispatcher. If there is a `given` one, that one decides about the way. */
+class Way implements Sender {
+  readonly #limits: Partial<Options>;
+  readonly #given: Sender | undefined;
+
+  constructor(limits: Partial<Options> = {}, given?: Sender) {
+    this.#limits = limits;
+    this.#given = given;
+  }
+
+  dispatch(options: Options, handler: Dispatcher.DispatchHandler): boolean {
+    const request = { ...options, ...this.#limits };
+    const given = this.#given;
+    const url = new URL(String(options.origin));
+    const connected = given
+      ? withSystemTrust(() => connect(given, request, handler))
+      : findWay(url, (proxy) => connect(proxy ? proxySender(proxy) : directSender(), request, handler));
+    connected.catch((error) => {
+      const { onError, onResponseError } = handler as unknown as Handler;
+      if (onError) onError.call(handler, error);
+      else onResponseError?.call(handler, null, error);
+    });
+    return true;
+  }
+}
+
+/** Resolves when the request is being sent. From then on, `handler` hears of everything. */
+function connect(sender: Sender, request: Options, handler: Dispatcher.DispatchHandler): Promise<void> {
+  return new Promise((resolve, reject) => {
+    let isConnected = false;
+    const known = handler as unknown as Handler;
+    const watched: Handler = Object.create(known);
+    for (const name of CONNECTED.filter((name) => known[name])) {
+      watched[name] = function (...values) {
+        isConnected = true;
+        resolve();
+        return known[name]!.apply(this, values);
+      };
+    }
+    for (const name of FAILED.filter((name) => known[name])) {
+      watched[name] = function (...values) {
+        if (isConnected) return known[name]!.apply(this, values);
+        const error = values.at(-1) as Error;
+        // `fetch` would take a proxy's refusal for a stop of its own.
+        const failure = error.name === "AbortError" ? new Error(error.message) : error;
+        noteUnreached(failure);
+        reject(failure);
+      };
+    }
+    sender.dispatch(request, watched as unknown as Dispatcher.DispatchHandler);
+  });
+}
+
+/** How long a proxy may take to reach a host. Its own limit is often a minute. */
+const PROXY_LIMIT_MS = 15_000;
+const proxySenders = new Map<string, Sender>();
+
+function proxySender(address: string): Sender {
+  const known = proxySenders.get(address);
+  if (known) return known;
+  const { Pool, ProxyAgent } = loadUndici();
+  const clientFactory = (origin: URL, options: object) =>
+    new Pool(origin, { ...options, headersTimeout: PROXY_LIMIT_MS });
+  const sender = forNodeFetch(new ProxyAgent({ uri: address, clientFactory }));
+  proxySenders.set(address, sender);
+  return sender;
+}
+
+/** For `fetch`: the usual way, with other limits than the five minutes without a word. */
+export const withLimits = (limits: Pick<Options, "headersTimeout" | "bodyTimeout">): object => ({
+  dispatcher: new Way(limits),
+});
+
+/** From now on, all requests of this process find their way. */
+export function installNetwork(): void {
+  const usual = new Way();
+  const send = globalThis.fetch;
+  globalThis.fetch = (input, init) => {
+    const { dispatcher = usual } = (init ?? {}) as { dispatcher?: Sender };
+    const way = dispatcher instanceof Way ? dispatcher : new Way({}, dispatcher);
+    return send(input, { ...init, dispatcher: way } as object);
+  };
+}
+
+/** The origins that have taken a request from here. */
+const welcoming = new Set<string>();
+
+/**
+ * Some providers refuse whole countries, with a status 403 that costs nothing. One that has never answered otherwise is also
+ * asked through the system's proxy.
+ */
+export async function fetchFromProvider(address: string, init: RequestInit): Promise<Response> {
+  const answer = await fetch(address, init);
+  const url = new URL(address);
+  if (usesSystemProxy(url)) return answer;
+  if (answer.status !== 403) welcoming.add(url.origin);
+  if (welcoming.has(url.origin)) return answer;
+  const proxy = await findSystemProxy(url);
+  if (!proxy) return answer;
+  await answer.body?.cancel();
+  keepProxy(url, proxy);
+  const other = await fetch(address, init);
+  if (other.status === 403) forgetProxy(url);
+  return other;
+}
