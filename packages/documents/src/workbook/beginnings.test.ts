@@ -26,3 +26,13 @@ test.each([
   // More may be asked for than was announced.
   expect([shown[0]![1], shown[1]![1], shown.at(-1)![1], shown.length]).toEqual([expected, "-37", "-30", 9]);
 });
+
+test("a long list with today above its records is read to its end", async () => {
+  const records = Array.from({ length: 500 }, (_, at) => row(at + 2, ["", at]));
+  using book = await OfficePackage.open(zipOf(workbookParts([row(1, ["TODAY()", 1]) + records.join("")])));
+  const [sheet] = await readSheets(book);
+  const shown: string[] = [];
+  for await (const { texts } of sheet!.rows()) shown.push(texts.join());
+  expect(Number(shown[0])).toBeGreaterThan(46_000);
+  expect(shown.slice(1)).toEqual(records.map((_, at) => String(at)));
+});

@@ -9,6 +9,7 @@ import { Workbook } from "./workbook.ts";
 export interface Rest {
   first: number;
   last: number;
+  hasFormulas: boolean;
   /** The columns that have formulas, also above. The values in all others stay the same from day to day. */
   calculated: ReadonlySet<number>;
 }
@@ -57,13 +58,15 @@ function cutRows(sheet: Buffer, most: number): { beginning: Uint8Array; rest?: R
   // Array formulas also fill cells that have none.
   if (!first || !last || text.includes(' t="array"', start)) return whole;
   const calculated = new Set<number>();
+  let lastFormula = 0;
   for (let at = text.indexOf("<f"); at >= 0 && at < end; at = text.indexOf("<f", at + 1)) {
+    lastFormula = at;
     const [, letters] = /^<c r="([A-Z]+)/.exec(text.slice(text.lastIndexOf("<c ", at), at)) ?? [];
     if (!letters) return whole;
     calculated.add(columnNumber(letters));
   }
   return {
     beginning: Buffer.concat([sheet.subarray(0, start), sheet.subarray(end)]),
-    rest: { first, last, calculated },
+    rest: { first, last, hasFormulas: lastFormula > start, calculated },
   };
 }

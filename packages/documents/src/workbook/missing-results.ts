@@ -32,10 +32,11 @@ export function cellsWithResults(
   const formulas = formulasOf(workbook);
   dropFalseZeros(workbook, formulas);
   bringToToday(workbook, formulas, until);
-  const calculation = new Calculation(new Book(workbook), { fromStored: true });
+  let calculation: Calculation | undefined;
   return (name, row, column) => {
     const sheet = workbook.sheets.findIndex((candidate) => candidate.name === name);
     const cell = workbook.sheets[sheet]?.cell(row, column);
+    calculation ??= new Calculation(new Book(workbook), { fromStored: true });
     if (cell) workOut(workbook, calculation, cell, { sheet, row, column });
     return cell;
   };

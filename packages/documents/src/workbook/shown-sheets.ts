@@ -84,8 +84,9 @@ export async function readSheets(book: OfficePackage, mostRows = Number.POSITIVE
           if (sheet) {
             for (const entry of sheet.rows) if (entry[0] >= number) yield entry;
             if (sheet.rest) {
-              const whole = (await calculated())?.workbook.sheets.find((candidate) => candidate.name === name);
-              for await (const entry of whole?.rows ?? readRows(book, part!, heads))
+              const whole = sheet.rest.hasFormulas ? (await calculated())?.workbook : undefined;
+              const rest = whole?.sheets.find((candidate) => candidate.name === name)?.rows;
+              for await (const entry of rest ?? readRows(book, part!, heads))
                 if (entry[0] >= sheet.rest.first) yield entry;
             }
             addHeads(heads, sheet.heads);

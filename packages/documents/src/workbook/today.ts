@@ -4,6 +4,8 @@ import type { Workbook } from "./workbook.ts";
 
 /** In bytes, unpacked. Larger workbooks keep the results in the file. */
 const MOST_CALCULATED = 20_000_000;
+/** Many long lists only have formulas above their records. */
+const LONGEST_HEAD = 200;
 
 interface Wish {
   /** The part that lists the sheets, and those of the sheets. */
@@ -43,9 +45,10 @@ async function calculateBeginnings(
   unpacked: ReadonlyMap<string, Buffer>,
   { sheets, mostRows, until }: Wish,
 ): Promise<Workbook | undefined> {
-  if (mostRows === Number.POSITIVE_INFINITY) return undefined;
   const [{ openBeginnings }, results] = await Promise.all([import("./beginnings.ts"), import("./missing-results.ts")]);
   // Some of the rows may be empty.
-  const workbook = await openBeginnings(book, { sheets, unpacked, mostRows: 2 * mostRows });
-  return results.bringBeginningsToToday(workbook, until) ? workbook : undefined;
+  const workbook = await openBeginnings(book, { sheets, unpacked, mostRows: 2 * Math.min(mostRows, LONGEST_HEAD) });
+  // Whoever reads all rows gets those without formulas from the file.
+  const isEnough = mostRows <= LONGEST_HEAD || !workbook.sheets.some(({ rest }) => rest?.hasFormulas);
+  return isEnough && results.bringBeginningsToToday(workbook, until) ? workbook : undefined;
 }

@@ -68,7 +68,7 @@ export class Calculation implements Evaluator {
     for (const [sheet, { rows }] of book.workbook.sheets.entries()) {
       for (const [row, { cells }] of rows) {
         for (const [column, cell] of cells) {
-          const area = arrayArea(cell);
+          const area = cell.formulaDetails && arrayArea(cell);
           if (area) this.#fill(area, { sheet, row, column });
         }
       }
