@@ -29,7 +29,7 @@ const NO_ANSWER = "这个地址没有应答，请检查网络或 VPN";
 
 /** Explanations of common error codes, whose own texts are short and in English. */
 const REASONS: Record<string, string> = {
-  // The library's code for a connection that was closed.
+  // A connection that was closed.
   "-32000": "程序没有应答就退出了",
   ECONNREFUSED: "这个地址没有服务在运行",
   ENOTFOUND: "找不到这个网址，请检查拼写和网络",
