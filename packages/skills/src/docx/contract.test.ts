@@ -277,6 +277,7 @@ test.each<[string, string, WordOperation]>([
   ["a new clause between two that somebody has joined", "del", { op: "insert", after: 1, text: "验收后付款。" }],
   ["a new clause behind one that goes altogether", "ins", { op: "insert", after: 2, text: "验收后付款。" }],
   ["the clause behind a deleted one", "ins", { op: "delete", block: 2 }],
+  ["a clause that is written anew", "ins", { op: "text", block: 2, with: "验收后付款。" }],
 ])("%s doesn't run into the one before it later", async (_, kind, operation) => {
   const body =
     [run("甲方供货。"), inserted("乙方付款。")].map((text) => ending(kind, text)).join("") +

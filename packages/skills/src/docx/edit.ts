@@ -154,6 +154,11 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     }
   }
 
+  function settleBefore(number: number): void {
+    const before = blocks[number - 2];
+    if (before?.parentNode) settleEnd(before);
+  }
+
   /** Whether the element is an ordinary paragraph: neither a heading nor a caption. */
   function isPlain(element: Element | undefined): element is Element {
     return (
@@ -214,6 +219,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       }
       case "text": {
         const before = quoteStart(paragraph(operation.block), "w");
+        settleBefore(operation.block);
         words.write(paragraph(operation.block), operation.with, [operation.drop ?? []].flat());
         return `改写第 ${operation.block} 块，原来是${before}`;
       }
@@ -238,8 +244,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { block: from, to = from } = operation;
         const doomed = blocksFrom(from, to);
         const texts = [...new Set([doomed[0]!, doomed.at(-1)!])].map((one) => quoteStart(one, "w")).join("到");
-        const before = blocks[from - 2];
-        if (before?.parentNode) settleEnd(before);
+        settleBefore(from);
         for (const element of doomed) removeBlock(element);
         return `删除第 ${from}${to > from ? `–${to}` : ""} 块：${texts}`;
       }

@@ -256,8 +256,9 @@ export const keepsWords = (part: Node, without: readonly Name[]): boolean =>
   );
 
 /**
- * Called when something new follows a paragraph, or the next one is deleted. Whoever has split the two or joined them has
- * tracked that at the paragraph's end: once it is refused or accepted, the paragraph would run into whatever follows now.
+ * Called when something new follows a paragraph, or the next one is deleted or written anew. Whoever has split the two or
+ * joined them has tracked that at the paragraph's end: once it is refused or accepted, the paragraph would run into whatever
+ * follows now.
  */
 export function settleEnd(paragraph: Element): void {
   for (const names of [INSERTED, DELETED]) {
