@@ -25,10 +25,7 @@ let chosen: ChosenProxies | undefined;
 
 function readEnvironment(): ChosenProxies {
   const plain = readProxy("HTTP_PROXY");
-  const exceptions =
-    readVariable("NO_PROXY")
-      ?.split(/[\s,]+/)
-      .filter(Boolean) ?? [];
+  const exceptions = (readVariable("NO_PROXY") ?? "").split(/[\s,]+/).filter(Boolean);
   return { plain, encrypted: readProxy("HTTPS_PROXY") ?? plain, exceptions };
 }
 
@@ -48,7 +45,7 @@ function chosenProxy(url: URL): string | undefined {
 const helpful = new Map<string, string>();
 
 export const usesSystemProxy = (url: URL): boolean => helpful.has(url.origin);
-export const forgetProxy = (url: URL): boolean => helpful.delete(url.origin);
+export const forgetProxy = (url: URL): void => void helpful.delete(url.origin);
 
 export function keepProxy(url: URL, proxy: string): void {
   if (helpful.get(url.origin) === proxy) return;
@@ -59,13 +56,15 @@ export function keepProxy(url: URL, proxy: string): void {
 /** `connect` may only fail if no connection has come about, since it is called again for another way. */
 export async function findWay<Result>(url: URL, connect: (proxy?: string) => Promise<Result>): Promise<Result> {
   const attempt = (proxy?: string) => withSystemTrust(() => connect(proxy));
-  const known = chosenProxy(url) ?? helpful.get(url.origin);
+  const named = chosenProxy(url);
+  if (named) return attempt(named);
+  const known = helpful.get(url.origin);
   if (!known) return attemptWithHelp(url, attempt);
   try {
     return await attempt(known);
-  } catch (error) {
-    // The computer may be in another network now. A proxy that the person has named is never left out.
-    if (!forgetProxy(url)) throw error;
+  } catch {
+    // The computer may be in another network now.
+    forgetProxy(url);
     return attemptWithHelp(url, attempt);
   }
 }
