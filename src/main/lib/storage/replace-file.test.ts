@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  linkSync,
   lstatSync,
   mkdtempSync,
   readdirSync,
@@ -9,20 +10,26 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { open, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
-import { replaceFile } from "./replace-file.ts";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { replaceFile, rewriteFile } from "./replace-file.ts";
 
 vi.mock("node:fs/promises", { spy: true });
 
-test("a save keeps mode and link, and one that fails half way leaves the old text", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "replace-"));
+let folder: string;
+let file: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "replace-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const [file, link] = [join(folder, "run.sh"), join(folder, "link")];
+  file = join(folder, "run.sh");
   writeFileSync(file, "first");
   chmodSync(file, 0o775);
+});
+
+test("a save keeps mode and link, and one that fails half way leaves the old text", async () => {
+  const link = join(folder, "link");
   symlinkSync(file, link);
   await replaceFile(link, "second");
   expect([lstatSync(link).isSymbolicLink(), statSync(file).mode & 0o777]).toEqual([true, 0o775]);
@@ -34,4 +41,49 @@ test("a save keeps mode and link, and one that fails half way leaves the old tex
   await expect(replaceFile(link, "third")).rejects.toThrow("ENOSPC");
   expect(readFileSync(file, "utf8")).toBe("second");
   expect(readdirSync(folder).sort()).toEqual(["link", "run.sh"]);
+});
+
+test("a rewritten file stays the same one, and so does one with a second name or another owner when it is saved", async () => {
+  const { ino } = statSync(file);
+  const expectText = (text: string) =>
+    expect([readFileSync(file, "utf8"), statSync(file).ino, statSync(file).mode & 0o777]).toEqual([text, ino, 0o775]);
+  for (const text of ["longer than before", "short", ""]) {
+    await rewriteFile(file, text);
+    expectText(text);
+  }
+  linkSync(file, join(folder, "second name"));
+  await replaceFile(file, "for both");
+  expectText("for both");
+  rmSync(join(folder, "second name"));
+  const owner = vi.spyOn(process, "getuid").mockReturnValue(statSync(file).uid + 1);
+  onTestFinished(() => owner.mockRestore());
+  await replaceFile(file, "somebody else's");
+  expectText("somebody else's");
+  expect(readdirSync(folder)).toEqual(["run.sh"]);
+});
+
+test.each([
+  ["there is no room for what is longer", "longer than before", 1, ["run.sh"], "longer than before"],
+  ["there is no room in a file with two names", "longer than before", 1, ["other", "run.sh"], "first"],
+  ["a part of the old text is written over", "longer than before", 2, ["run.sh"], "longer than before"],
+  ["a part of the old text is written over", "new", 1, ["run.sh"], "new"],
+])("a rewrite that fails when %s leaves a whole text", async (_, text, failing, names, left) => {
+  if (names.length > 1) linkSync(file, join(folder, names[0]!));
+  const { open: reallyOpen } = await vi.importActual<typeof import("node:fs/promises")>("node:fs/promises");
+  vi.mocked(open).mockImplementationOnce(async (...how) => {
+    const opened = await reallyOpen(...how);
+    const write = opened.write.bind(opened) as (...what: unknown[]) => Promise<{ bytesWritten: number }>;
+    let count = 0;
+    const failLater = async (bytes: Uint8Array, from: number, length: number, position: number) => {
+      if (++count < failing) return write(bytes, from, length, position);
+      await write(bytes, from, 1, position);
+      throw new Error("ENOSPC");
+    };
+    return Object.assign(opened, { write: failLater });
+  });
+  const written = rewriteFile(file, text);
+  if (left === text) await written;
+  else await expect(written).rejects.toThrow("ENOSPC");
+  expect([readFileSync(file, "utf8"), statSync(file).mode & 0o777]).toEqual([left, 0o775]);
+  expect(readdirSync(folder).sort()).toEqual(names);
 });

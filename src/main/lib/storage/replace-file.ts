@@ -1,21 +1,29 @@
-// Saves a person's own file. If anything fails, for instance because the disk is full, the old content stays complete.
+// Saves a person's own file. If anything fails, for instance because the disk is full, the old or the new content is
+// complete.
 import { randomUUID } from "node:crypto";
-import { constants } from "node:fs";
-import { access, chmod, rm, stat, writeFile } from "node:fs/promises";
+import { constants, type Stats } from "node:fs";
+import { access, chmod, type FileHandle, open, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { renameWhenFree } from "../../../host/busy-files.ts";
+import { buffer } from "node:stream/consumers";
+import { fsErrorCode, renameWhenFree } from "../../../host/busy-files.ts";
 import { realPath } from "./real-path.ts";
 
-/** Creates the file if necessary. An existing file keeps its mode, and a link stays a link. */
-export async function replaceFile(
-  path: string,
-  content: string | Uint8Array | AsyncIterable<Uint8Array>,
-): Promise<void> {
+type Content = string | Uint8Array | AsyncIterable<Uint8Array>;
+
+/** The errors if a folder takes no new file, though the files in it may be writable. */
+const CLOSED_FOLDER = ["EACCES", "EPERM", "EROFS"];
+
+/**
+ * Puts a new file in the old one's place, with the same mode. A link stays a link. Somebody else's file is rewritten, since
+ * it would become the person's own, and so is one with a second name, which would keep the old text.
+ */
+export async function replaceFile(path: string, content: Content): Promise<void> {
   const target = realPath(path) ?? path;
-  const old = await stat(target).catch(() => null);
+  const old = await findFile(target);
+  if (old && mustStay(old)) return writeInto(target, old, content);
   // Checked here, because renaming would also replace a file that is write-protected.
   if (old) await access(target, constants.W_OK);
-  const aside = join(dirname(target), `.${randomUUID()}.tmp`);
+  const aside = placeBeside(target);
   try {
     await writeFile(aside, content, { flag: "wx", flush: true, mode: old?.mode });
     if (old) await chmod(aside, old.mode);
@@ -24,4 +32,81 @@ export async function replaceFile(
     await rm(aside, { force: true });
     throw error;
   }
+}
+
+/**
+ * Writes into the file that is there, which keeps its owner, its rights, its links and its time of creation, by which a run's
+ * new files are known. Creates it if necessary.
+ */
+export async function rewriteFile(path: string, content: Content): Promise<void> {
+  const target = realPath(path) ?? path;
+  const old = await findFile(target);
+  return old ? writeInto(target, old, content) : replaceFile(target, content);
+}
+
+/** Until all is written, a copy of the new text lies beside the file. */
+async function writeInto(target: string, old: Stats, content: Content): Promise<void> {
+  // No copy of a device or a pipe.
+  if (!old.isFile()) return writeFile(target, content);
+  const bytes =
+    typeof content === "string" || content instanceof Uint8Array ? Buffer.from(content) : await buffer(content);
+  const copy = placeBeside(target);
+  let isCopyNeeded = false;
+  try {
+    // With "w", many systems refuse somebody else's file in a temporary folder that all share.
+    await using file = await open(target, "r+");
+    const hasCopy = await writeCopy(copy, bytes);
+    const { size } = await file.stat();
+    isCopyNeeded = hasCopy;
+    // What is longer than the old text comes first: if there is no room for it, nothing is lost yet.
+    await writeAt(file, size, bytes.subarray(size)).catch(async (error) => {
+      await file.truncate(size);
+      isCopyNeeded = hasCopy && !mustStay(old);
+      throw error;
+    });
+    await writeAt(file, 0, bytes.subarray(0, size));
+    await file.truncate(bytes.length);
+    await file.sync();
+  } catch (error) {
+    if (isCopyNeeded) {
+      // If it can't take the file's place, it stays beside it.
+      await chmod(copy, old.mode);
+      return renameWhenFree(copy, target);
+    }
+    await rm(copy, { force: true });
+    throw error;
+  }
+  await rm(copy, { force: true });
+}
+
+/** Only for the person's own eyes, as the file itself may be. Returns false if the folder takes no new file. */
+async function writeCopy(path: string, bytes: Uint8Array): Promise<boolean> {
+  try {
+    await writeFile(path, bytes, { flag: "wx", flush: true, mode: 0o600 });
+    return true;
+  } catch (error) {
+    if (CLOSED_FOLDER.includes(fsErrorCode(error) ?? "")) return false;
+    throw error;
+  }
+}
+
+async function writeAt(file: FileHandle, position: number, bytes: Uint8Array): Promise<void> {
+  for (let done = 0; done < bytes.length; ) {
+    done += (await file.write(bytes, done, bytes.length - done, position + done)).bytesWritten;
+  }
+}
+
+// Doesn't contain the file's own name, which may already have the greatest possible length.
+const placeBeside = (path: string) => join(dirname(path), `.${randomUUID()}.tmp`);
+
+/** Whether another file in its place would be another thing. Windows names no owner here. */
+const mustStay = ({ nlink, uid }: Stats): boolean =>
+  nlink > 1 || (process.getuid !== undefined && process.getuid() !== uid);
+
+/** Undefined only if there is none. */
+async function findFile(path: string): Promise<Stats | undefined> {
+  return stat(path).catch((error) => {
+    if (fsErrorCode(error) === "ENOENT") return undefined;
+    throw error;
+  });
 }

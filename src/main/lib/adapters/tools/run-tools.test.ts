@@ -200,19 +200,6 @@ test.each([
   // The same file: another one would count as made by the run.
   expect(await stat(file)).toMatchObject({ birthtimeMs, ino });
   expect(await readdir(folder)).toEqual(["a.md"]);
-
-  // The copy beside the file still fits, and the file itself no longer does.
-  const write = vi.mocked(writeFile).getMockImplementation();
-  let count = 0;
-  vi.mocked(writeFile).mockImplementation(async (path, text) => {
-    if (++count === 1) return writeFileSync(path as string, text as string);
-    writeFileSync(path as string, "n");
-    throw Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
-  });
-  await EDIT_OPERATIONS.writeFile(file, "newer");
-  if (write) vi.mocked(writeFile).mockImplementation(write);
-  else vi.mocked(writeFile).mockReset();
-  expect([await readFile(file, "utf8"), await readdir(folder)]).toEqual(["newer", ["a.md"]]);
 });
 
 test("a write keeps what somebody else has changed since the agent saw the file, in this run or an earlier one", async () => {
@@ -352,6 +339,15 @@ test("a file whose name comes from macOS is written, not a new one with the same
   await call(tools.find(({ name }) => name === "write")!, { path: apart.normalize("NFC"), content: "neu" });
   expect(await readdir(folder, { recursive: true })).toEqual([dirname(apart), apart]);
   expect(await readFile(join(folder, apart), "utf8")).toBe("neu");
+});
+
+test("calls that change one file at the same time keep their order", async () => {
+  const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder);
+  const use = (name: string, input: object) =>
+    call(tools.find((tool) => tool.name === name)!, { path: "a.md", ...input });
+  const edits = [{ oldText: "2", newText: "3" }];
+  await Promise.all([use("write", { content: "1" }), use("write", { content: "2" }), use("edit", { edits })]);
+  expect(await readFile(join(folder, "a.md"), "utf8")).toBe("3");
 });
 
 test("an @ before a path is a mention's, unless a file or folder has that name", async () => {
