@@ -43,7 +43,7 @@ await runCommands({
             .map((address) => `没有联网加载 ${address}，先下载到本地`),
           ...[...page.errors].map((error) => `脚本错误：${error}`),
         ];
-        writeResult(
+        await writeResult(
           output,
           await (format === ".png" ? page.picture(size, scale) : print(page, size)),
           options.overwrite,

@@ -29,12 +29,13 @@ await runCommands({
       const pictures = await withPdf(readBytes(file), (pdf) =>
         takePictures(pdf, readNumbers((pages as string | undefined) ?? "1-", pdf.numPages, "页")),
       );
-      const lines = pictures.map(({ page, png }, index) => {
+      const lines: string[] = [];
+      for (const [index, { page, png }] of pictures.entries()) {
         const number = pictures.slice(0, index).filter((other) => other.page === page).length + 1;
         const output = join(folder, `第${page}页-${number}.png`);
-        writeResult(output, png, overwrite);
-        return `第 ${page} 页 → ${output}`;
-      });
+        await writeResult(output, png, overwrite);
+        lines.push(`第 ${page} 页 → ${output}`);
+      }
       return lines.join("\n") || "这些页里没有图片。其中没有文字的，多半是空白页。";
     },
   },
@@ -44,7 +45,7 @@ await runCommands({
       if (!output || sources.length === 0) throw new Problem("先写输出文件，再写要合并的文件，至少一个。");
       assertFree(output, overwrite);
       const { bytes, count } = await mergePages(sources.map((source) => toPath(source)));
-      writeResult(output, bytes, overwrite);
+      await writeResult(output, bytes, overwrite);
       return `已写入 ${output}，共 ${count} 页`;
     },
   },
@@ -55,7 +56,7 @@ await runCommands({
       const [file, folder] = requireNames(names, ["文件", "输出文件夹"]);
       const results = await splitPages(file, parts as string | undefined);
       for (const { name } of results) assertFree(join(folder, name), overwrite);
-      for (const { name, bytes } of results) writeResult(join(folder, name), bytes, overwrite);
+      for (const { name, bytes } of results) await writeResult(join(folder, name), bytes, overwrite);
       return `已写入 ${folder}：${results.map(({ name }) => name).join("、")}`;
     },
   },
@@ -66,7 +67,7 @@ await runCommands({
       const [file, output] = requireNames(names, ["文件", "输出文件"]);
       assertFree(output, overwrite);
       const { bytes, count } = await rotatePages(file, Number(angle), pages as string | undefined);
-      writeResult(output, bytes, overwrite);
+      await writeResult(output, bytes, overwrite);
       return `已写入 ${output}，旋转了 ${count} 页`;
     },
   },
@@ -77,7 +78,7 @@ await runCommands({
       assertFree(output, overwrite);
       const page = /\.html?$/i.test(draft) ? { file: draft } : makePage(readText(draft), draft);
       const { bytes, missing } = await printPage(page);
-      writeResult(output, bytes, overwrite);
+      await writeResult(output, bytes, overwrite);
       const count = await withPdf(bytes, async (pdf) => pdf.numPages);
       return [
         `已生成 ${output}，${count} 页`,

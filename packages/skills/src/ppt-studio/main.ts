@@ -28,7 +28,7 @@ await runCommands({
       const frame = `<style>body{display:flex;gap:${PREVIEW_GAP}px;padding:${PREVIEW_GAP}px;background:#d9dce1}</style>`;
       const whole = { width: 2 * size.width + 3 * PREVIEW_GAP, height: size.height + 2 * PREVIEW_GAP };
       const job = { page: { html: html + frame }, purpose: "生成预览图", size: whole };
-      writeResult(output, await withPage(job, (page) => page.picture(whole, 0.7)), overwrite);
+      await writeResult(output, await withPage(job, (page) => page.picture(whole, 0.7)), overwrite);
       return `已生成 ${output}：“${style}”样式的封面和第 ${slide} 页`;
     },
   },

@@ -21,7 +21,7 @@ export const DECK_COMMANDS: Record<"read" | "edit", Command> = {
   },
   edit: {
     usage: "<文件.pptx> <操作.json 或 -> <输出.pptx>",
-    run(names, { overwrite }) {
+    async run(names, { overwrite }) {
       const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
       requireOfficeName(output, "pptx");
       assertFree(output, overwrite);
@@ -30,7 +30,7 @@ export const DECK_COMMANDS: Record<"read" | "edit", Command> = {
       const operations = readOperations(source, deckOperation);
       if (operations.length === 0) throw new Problem("没有给出任何操作。");
       const done = changeDeck(deck, operations);
-      writeResult(output, deck.file.save(), overwrite);
+      await writeResult(output, deck.file.save(), overwrite);
       return [...done, `已写入 ${output}。编号可能变了，继续修改前重新 read。`].join("\n");
     },
   },
@@ -41,6 +41,6 @@ export async function writeNewDeck(names: string[], { overwrite }: Options, styl
   requireOfficeName(output, "pptx");
   assertFree(output, overwrite);
   const { bytes, slides, warnings } = await makeDeck(readText(draft), draft, style);
-  writeResult(output, bytes, overwrite);
+  await writeResult(output, bytes, overwrite);
   return [`已生成 ${output}，${slides} 页`, ...warnings.map((warning) => `注意：${warning}。`)].join("\n");
 }

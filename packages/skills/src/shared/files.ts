@@ -1,7 +1,8 @@
 // Reading what a command works on, and writing its result without harming the user's files.
-import { existsSync, mkdirSync, readFileSync, readSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { decodeText, isBinary } from "../../../../src/main/lib/files/plain-text.ts";
+import { rewriteFile } from "../../../../src/main/lib/storage/replace-file.ts";
 import { Problem } from "./commands.ts";
 
 /** A path as it was given. On Windows the agent's shell writes drives its own way: "/c/…", or "/mnt/c/…" inside Linux. */
@@ -47,17 +48,17 @@ function readInput(): Buffer {
 
 const RTF = Buffer.from("{\\rtf");
 
-/** Whole or not at all, and never over a file that is there, unless told to. */
-export function writeResult(file: string, content: Uint8Array | string, overwrite = false): void {
+/**
+ * Whole or not at all, and never over a file that is there, unless told to. Such a file keeps its owner, its rights and its
+ * links.
+ */
+export async function writeResult(file: string, content: Uint8Array | string, overwrite = false): Promise<void> {
   const target = resolve(toPath(file));
   assertFree(file, overwrite);
   mkdirSync(dirname(target), { recursive: true });
-  const unfinished = `${target}.${process.pid}.tmp`;
   try {
-    writeFileSync(unfinished, content);
-    renameSync(unfinished, target);
+    await rewriteFile(target, content);
   } catch (error) {
-    rmSync(unfinished, { force: true });
     throw Object.assign(error as Error, { path: file });
   }
 }

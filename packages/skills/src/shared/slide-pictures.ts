@@ -17,7 +17,7 @@ export async function saveSlidePictures(page: OpenPage, { count, size, folder, o
   const files = Array.from({ length: count }, (_, index) => join(folder, `第${index + 1}页.png`));
   for (const file of files) assertFree(file, overwrite);
   for (const [index, file] of files.entries()) {
-    writeResult(file, await page.picture({ ...size, y: index * size.height }), overwrite);
+    await writeResult(file, await page.picture({ ...size, y: index * size.height }), overwrite);
   }
   return [`每页的图片：${files[0]} 至 第${count}页.png`];
 }

@@ -21,11 +21,11 @@ const isOwnPicture = (file: string) =>
 await runCommands({
   build: {
     usage: "<草稿.html 或 -> <输出.html>",
-    run(names, { overwrite }) {
+    async run(names, { overwrite }) {
       const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
       const kit = { style: readSkillFile("assets/kit.css"), script: readSkillFile("assets/kit.js") };
       const { html, formulas } = makeLesson(readText(draft), kit);
-      writeResult(output, html, overwrite);
+      await writeResult(output, html, overwrite);
       return `已生成 ${output}，排版了 ${formulas} 个公式。接着用 check 检查。`;
     },
   },
@@ -39,7 +39,7 @@ await runCommands({
         const faults = await tryLesson(page);
         const height = Math.min(await page.evaluate<number>("document.documentElement.scrollHeight"), HIGHEST_PICTURE);
         const bytes = await page.picture({ ...WINDOW, height });
-        writeResult(picture, Buffer.concat([bytes, OWN_MARK]), mayReplace);
+        await writeResult(picture, Buffer.concat([bytes, OWN_MARK]), mayReplace);
         return reportFaults(faults, "没有脚本错误和网络请求，滑块和题目都能用。", [
           `截图（已展开步骤和解释）：${picture}`,
         ]);

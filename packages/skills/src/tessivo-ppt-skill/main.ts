@@ -14,11 +14,11 @@ const OVERFLOWS = `[...document.querySelectorAll("main > section")].map((slide) 
 await runCommands({
   new: {
     usage: "<草稿.md 或 -> <输出.html>",
-    run(names, { overwrite }) {
+    async run(names, { overwrite }) {
       const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
       const player = { style: readSkillFile("assets/player.css"), script: readSkillFile("assets/player.js") };
       const { html, slides } = makeShow(readText(draft), draft, player);
-      writeResult(output, html, overwrite);
+      await writeResult(output, html, overwrite);
       return `已生成 ${output}，${slides} 页。接着用 check 检查。`;
     },
   },

@@ -37,7 +37,8 @@ await runCommands({
             break;
           }
         }
-        if (typeof picture === "string") writeResult(picture, await page.screenshot({ fullPage: true }), overwrite);
+        if (typeof picture === "string")
+          await writeResult(picture, await page.screenshot({ fullPage: true }), overwrite);
         const outline = (await page.locator("body").ariaSnapshot()).slice(0, LONGEST_OUTLINE);
         return reportFaults([...faults], `${steps.length} 步全部通过，页面没有报错。`, [
           `现在的页面 ${page.url()}：`,

@@ -24,7 +24,7 @@ function openWorkbook(file: string, use: OfficeUse = "read"): Workbook {
   return workbook;
 }
 
-function change(workbook: Workbook, source: string, output: string, overwrite?: boolean): string {
+async function change(workbook: Workbook, source: string, output: string, overwrite?: boolean): Promise<string> {
   requireOfficeName(output, "xlsx");
   workbook.file.fitName(output);
   assertFree(output, overwrite);
@@ -32,7 +32,7 @@ function change(workbook: Workbook, source: string, output: string, overwrite?: 
   if (operations.length === 0) throw new Problem("没有给出任何操作。");
   const done = changeWorkbook(workbook, operations, openWorkbook);
   if (workbook.sheets.length === 0) throw new Problem("新工作簿至少要有一个 addSheet。");
-  writeResult(output, workbook.save(), overwrite);
+  await writeResult(output, workbook.save(), overwrite);
   return [...done, `已写入 ${output}`].join("\n");
 }
 
