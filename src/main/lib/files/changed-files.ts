@@ -10,6 +10,7 @@ import { removeIfFree } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { type FolderMemory, isUnchanged, type KnownFile, rememberFolders } from "./folder-memory.ts";
 import { findForeignFiles } from "./git-authors.ts";
+import { openSince } from "./lock-files.ts";
 
 /** The limit for runs that change very many files, for instance by unpacking a project. */
 const MOST_KEPT = 500;
@@ -24,12 +25,17 @@ const TELL_DELAY_MS = 200;
 const TELL_DELAY_PER_FILE_MS = 5;
 /** By how many times the time that it took to find out whose the files are. In a large repository, that holds a core. */
 const REST = 4;
+/** Office programs that only convert a document also mark it as open, just before they write it. */
+const WRITTEN_WITHIN_MS = 10_000;
+const CLOSED_WITHIN_MS = 1000;
 const INTERNAL = /[/\\]\.(?:git|context)(?:[/\\]|$)/;
 
 interface FoundChange {
   path: string;
-  /** Another run may have changed the file as well. */
+  /** Another run may have changed the file as well, or somebody who has it open. */
   isShared: boolean;
+  /** An office program that a command has run may have written it. Then it closes it in a moment. */
+  isUnsure?: boolean;
 }
 
 interface Collection {
@@ -64,14 +70,34 @@ export function tellOfChange(path: string): void {
   const families = new Set(working.map(({ family }) => family));
   // Of several runs, the only one whose call names the file has changed it.
   const naming = new Set(working.filter((run) => names(run, basename(path))).map(({ family }) => family));
+  const openFor = openBefore(path);
   for (const run of around) {
     const { found } = run;
-    const isKnown = families.size === 1 || (naming.size === 1 && naming.has(run.family));
+    const isNamed = naming.size === 1 && naming.has(run.family);
+    const isKnown = isNamed || (families.size === 1 && openFor <= 0);
     // What a specialist writes is also a result of the session that it helps.
     if (!families.has(run.family) || (found.size >= MOST_KEPT && !found.has(path))) continue;
-    found.set(path, { path, isShared: !isKnown && found.get(path)?.isShared !== false });
+    const isShared = !isKnown && found.get(path)?.isShared !== false;
+    const isUnsure = isShared && families.size === 1 && openFor < WRITTEN_WITHIN_MS;
+    found.set(path, { path, isShared, isUnsure });
     run.tellLater();
+    if (isUnsure)
+      setTimeout(() => collections.has(run) && settle(found, path) && run.tellLater(), CLOSED_WITHIN_MS).unref();
   }
+}
+
+/** How long a document had been open when it changed: whoever has opened it has probably saved it. */
+function openBefore(path: string): number {
+  const since = openSince(path);
+  return since === undefined ? 0 : timeOfChange(path) - since;
+}
+
+/** Returns true if the agent's own command has written the file after all. */
+function settle(found: Collection["found"], path: string): boolean {
+  if (!found.get(path)?.isUnsure) return false;
+  const isShared = openSince(path) !== undefined;
+  found.set(path, { path, isShared });
+  return !isShared;
 }
 
 const worked = ({ calls, lastCallEnded }: Collection, time: number) =>
@@ -163,6 +189,7 @@ export function collectChanges(
     async end() {
       if (!collections.delete(collection)) return undefined;
       clearTimeout(timer);
+      for (const path of collection.found.keys()) settle(collection.found, path);
       const changes = collection.found.size > 0 ? await listChanges(describe(), found) : undefined;
       if (notePath) removeIfFree(notePath);
       return changes;
