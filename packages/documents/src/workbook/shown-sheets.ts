@@ -14,7 +14,7 @@ import { TextReader } from "./texts.ts";
 import { bringToToday } from "./today.ts";
 
 /** Workbooks that take longer to calculate keep the results in the file. */
-const MOST_TIME_MS = 10_000;
+const MOST_TIME_MS = 5000;
 
 export interface ShownSheet {
   name: string;
