@@ -50,7 +50,7 @@ function findPairs(text: string): [open: number, close: number][] {
     if (piece !== "$$" || tables.some(([start, end]) => index >= start && index < end)) continue;
     const between = text.slice(open + 2, index);
     const isOneLine = !between.includes("\n");
-    const isPair = isOneLine
+    const isPair: boolean = isOneLine
       ? isLargeFormula(between) || (beginsLine(text, open) && ENDS_LINE.test(text.slice(index + 2)))
       : beginsLine(text, open) || (!isTaken && !/\n\s*\n/.test(between));
     isTaken = open >= 0 && !isPair && isOneLine && !isTaken;
