@@ -7,6 +7,7 @@ import { uiCopy } from "../../../rules/ui-copy.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { FLOATING } from "../../../ui/menu-styles.ts";
 import { chipAndBlank } from "../input/input-handle.ts";
+import { MenuField } from "./chosen-option.ts";
 import {
   type CommandAction,
   type CommandMenuPlaces,
@@ -79,21 +80,23 @@ export function CommandMenu({ ref, editor, typed, rootItems, places, actions }: 
         "fixed z-60 flex w-84 max-w-[calc(100vw-2rem)] animate-appear flex-col overflow-hidden",
       )}
     >
-      <CommandMenuPage
-        key={page}
-        ref={ref}
-        page={page}
-        rootItems={rootItems}
-        query={query.startsWith(base) ? query.slice(base.length) : query}
-        places={places}
-        onChoose={choose}
-        onChooseFile={(file) => mention(resolveMentionFilePath(file, places.workspacePath), file.name)}
-        onBack={() => setPlace({ page: "root", base: "" })}
-        onNoCommand={(event) => {
-          closeCommandMenu(editor);
-          return editor.view.someProp("handleKeyDown", (handle) => handle(editor.view, event)) === true;
-        }}
-      />
+      <MenuField value={editor.view.dom}>
+        <CommandMenuPage
+          key={page}
+          ref={ref}
+          page={page}
+          rootItems={rootItems}
+          query={query.startsWith(base) ? query.slice(base.length) : query}
+          places={places}
+          onChoose={choose}
+          onChooseFile={(file) => mention(resolveMentionFilePath(file, places.workspacePath), file.name)}
+          onBack={() => setPlace({ page: "root", base: "" })}
+          onNoCommand={(event) => {
+            closeCommandMenu(editor);
+            return editor.view.someProp("handleKeyDown", (handle) => handle(editor.view, event)) === true;
+          }}
+        />
+      </MenuField>
     </div>,
     document.body,
   );

@@ -7,6 +7,7 @@ import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { setMember } from "../../../state/collections.ts";
 import { classNames } from "../../../ui/class-names.ts";
+import { useChosenOption } from "./chosen-option.ts";
 import { buildFileMentionTree, type FileNode, listVisibleRows, soleFolder } from "./file-mention-tree.ts";
 import type { MenuKeys } from "./menu-keys.ts";
 
@@ -93,10 +94,7 @@ interface FileRowButtonProps {
 
 function FileRowButton({ node, depth, isSelected, isExpanded, onPress, onDoubleClick }: FileRowButtonProps) {
   const { name, path, source, type, children } = node;
-  const button = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    if (isSelected) button.current?.scrollIntoView({ block: "nearest" });
-  }, [isSelected]);
+  const button = useChosenOption<HTMLButtonElement>(isSelected);
   return (
     <button
       ref={button}
