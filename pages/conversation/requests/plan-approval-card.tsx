@@ -108,7 +108,8 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
           <Tooltip content={document.tooltip}>
             <Button variant="ghost" size="sm" className="h-7" aria-pressed={document.isShown} onClick={document.toggle}>
               <FileText />
-              {document.isShown ? "收起计划" : "查看计划"}
+              {/* In a narrow card, there is only room for the icon. */}
+              <span className="@max-[20rem]/title:sr-only">{document.isShown ? "收起计划" : "查看计划"}</span>
             </Button>
           </Tooltip>
         )

@@ -46,7 +46,7 @@ export function RequestCard(props: RequestCardProps) {
         className,
       )}
     >
-      <header className="flex min-h-11 items-center gap-2 py-1.5 pr-2 pl-4 [&>svg]:size-4 [&>svg]:shrink-0">
+      <header className="@container/title flex min-h-11 items-center gap-2 py-1.5 pr-2 pl-4 [&>svg]:size-4 [&>svg]:shrink-0">
         {icon}
         <h2 className="shrink-0 font-medium text-sm">
           {title}
