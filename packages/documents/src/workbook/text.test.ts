@@ -93,6 +93,13 @@ test("what depends on today is told as of today, and all else as Excel has store
     // Only Excel knows its own functions, and nobody expects another lot. The last one notes when something was entered.
     savedRow(["MYFUNC(TODAY())", 7], ["[1]表!A1+A1", 8], ["RAND()", 0.5], ["IF(D4=&quot;&quot;,NOW(),D4)", 46300.5]),
     savedRow(["A2*2", 5], ["C4*2", 1]),
+    // An unknown array formula, and one with a single value.
+    savedRow(
+      ["FILTER(A2,A2&gt;TODAY())", 3, ' t="array" ref="A6:B6"'],
+      ["", 2],
+      ["SUM(B2,B2)", 58, ' t="array" ref="C6:D6"'],
+      ["", 58],
+    ),
   ];
   const other = [savedRow(["COUNTIF(表1!B2:B2,&quot;&lt;0&quot;)", 0], ["表1!A4", 7])];
   const text = await workbookText(zipOf(workbookParts([list.join(""), other.join("")], names)));
@@ -104,6 +111,7 @@ test("what depends on today is told as of today, and all else as Excel has store
     "-4\t-4",
     "7\t8\t0.5\t46300.5",
     "5\t1",
+    "3\t2\t-8\t-8",
     "",
     "## 表2",
     "1\t7",

@@ -56,7 +56,7 @@ export class Calculation implements Evaluator {
   readonly #trees = new Map<string, Node>();
   /** The cells that array formulas fill, by their places, and what they get. */
   readonly #filled = new Map<string, Place>();
-  readonly #arrays = new Map<Cell, Grid>();
+  readonly #arrays = new Map<Cell, Grid | Unknown>();
   /** Counts how often a single value of a range was used. */
   #picks = 0;
   #room = MOST_KEPT;
@@ -137,8 +137,8 @@ export class Calculation implements Evaluator {
     const known = cell && this.#results.get(cell);
     if (known !== undefined) return known;
     const first = this.#resultOf(owner);
-    const grid = this.#arrays.get(this.book.cell(owner)!);
-    const own = grid?.at(place.row - owner.row, place.column - owner.column) ?? (first instanceof Unknown ? first : 0);
+    const all = this.#arrays.get(this.book.cell(owner)!) ?? first;
+    const own = all instanceof Grid ? (all.at(place.row - owner.row, place.column - owner.column) ?? 0) : all;
     if (!cell) return own;
     const settled = this.#wishes.settle?.(cell, own, false) ?? own;
     this.#results.set(cell, settled);
@@ -161,7 +161,10 @@ export class Calculation implements Evaluator {
       return single;
     } catch (error) {
       if (error instanceof TooDeep) throw error;
-      return new Unknown(this.#inputsOf(formula, place));
+      const unknown = new Unknown(this.#inputsOf(formula, place));
+      // What is finally stored for its first cell says nothing about the others.
+      if (isArray) this.#arrays.set(cell, unknown);
+      return unknown;
     }
   }
 
@@ -170,9 +173,10 @@ export class Calculation implements Evaluator {
     if (result instanceof Union) return FAULT.value;
     if (result instanceof Reference && !context.isArray) return this.pick(result, context) ?? 0;
     const grid = result instanceof Reference ? this.grid(result) : result;
-    if (!(grid instanceof Grid)) return grid ?? 0;
-    if (context.isArray) this.#arrays.set(cell, grid);
-    return grid.cells[0] ?? 0;
+    const first = grid instanceof Grid ? grid.cells[0] : grid;
+    // All cells of an array formula get a single value.
+    if (context.isArray) this.#arrays.set(cell, grid instanceof Grid ? grid : new Grid(1, 1, [grid]));
+    return first ?? 0;
   }
 
   /** Returns a hash of all values to which the formula refers. */
