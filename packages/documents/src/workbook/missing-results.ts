@@ -53,7 +53,9 @@ export function bringBeginningsToToday(workbook: Workbook, until: number): boole
 function bringToToday(workbook: Workbook, formulas: readonly Cell[], until = Number.POSITIVE_INFINITY): boolean {
   const isOfToday = findIn(workbook, OF_TODAY);
   if (!formulas.some((cell) => hasResult(cell) && isOfToday(cell.formula ?? ""))) return false;
-  new Recalculation(workbook, { until }).calculate();
+  const recalculation = new Recalculation(workbook, { until });
+  recalculation.calculate();
+  workbook.outdated = recalculation.outdated;
   return true;
 }
 

@@ -65,6 +65,11 @@ export class Recalculation {
     this.#sound.delete(cell);
   }
 
+  /** Cells that keep a result which may not be right any more. */
+  get outdated(): ReadonlySet<Cell> {
+    return new Set([...this.#outdated].filter(hasResult));
+  }
+
   #isError(cell: Cell): boolean {
     return this.#workbook.value(cell) instanceof CellError;
   }

@@ -112,6 +112,7 @@ test("what depends on today is told as of today, and all else as Excel has store
     "7\t8\t0.5\t46300.5",
     "5\t1",
     "3\t2\t-8\t-8",
+    "注意：有公式没有按今天重算（表太大，或只有 Excel 能算），结果是上次保存时的",
     "",
     "## 表2",
     "1\t7",
@@ -123,7 +124,7 @@ test("a workbook that would take long to calculate keeps its results, and says s
   const parts = workbookParts([`${row}<row><c t="str"><v>${"长".repeat(7_000_000)}</v></c></row>`]);
   const text = await workbookText(packedZipOf(parts));
   expect(text.slice(0, 20)).toContain("46358");
-  expect(text.slice(-100)).toContain("TODAY()、NOW() 等的结果是上次保存时的");
+  expect(text.slice(-100)).toContain("没有按今天重算");
 });
 
 test.each([

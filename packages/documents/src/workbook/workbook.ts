@@ -46,6 +46,8 @@ export class Workbook {
   readonly sheets: Sheet[];
   readonly styles: Styles;
   readonly from1904: boolean;
+  /** Cells that still have the results of the day on which the workbook was saved, since only Excel can work them out. */
+  outdated: ReadonlySet<Cell> = new Set();
   /** The rows that are repeated on each printed page, by their sheets. */
   readonly printedHeads = new Map<Sheet, number>();
   readonly #texts: SharedTexts;

@@ -61,10 +61,9 @@ export async function readWorkbook(workbook: Workbook, name: string, wish: Wish)
 
 /** `area` is what is asked for. */
 function describe(workbook: Workbook, sheet: Sheet, area = sheet.used): string {
-  const formulas = [...sheet.rows.values()].reduce(
-    (sum, { cells }) => sum + [...cells.values()].filter(({ formula }) => formula !== undefined).length,
-    0,
-  );
+  const cells = [...sheet.rows.values()].flatMap((row) => [...row.cells.values()]);
+  const formulas = cells.filter(({ formula }) => formula !== undefined).length;
+  const outdated = cells.filter((cell) => workbook.outdated.has(cell)).length;
   const merged = sheet.mergedAreas();
   const charts = workbook.file
     .relations(sheet.part)
@@ -92,6 +91,7 @@ function describe(workbook: Workbook, sheet: Sheet, area = sheet.used): string {
     hidden && "有隐藏列",
     hiddenRows.length > 0 &&
       `第 ${hiddenRows.slice(0, 10).join("、")} 行${hiddenRows.length > 10 ? `等 ${hiddenRows.length} 行` : ""}是隐藏的`,
+    outdated > 0 && `${outdated} 个公式只有 Excel 能按今天重算，现在是上次保存时的结果`,
     workbook.isHidden(sheet) && "已隐藏",
   ];
   return `【${sheet.name}】${facts.filter(Boolean).join("；")}`;
