@@ -120,6 +120,10 @@ test("a project's notes are read once, and again when they have changed", { time
   expect(await send("three")).toEqual(["old"]);
   expect(await send("four", "new")).toEqual(["old", "new"]);
   expect(await send("five", "old")).toEqual(["old", "new", "old"]);
+  // The agent has changed them, and the person takes that back.
+  push(run("echo more >> PROJECT.md"));
+  await send("six");
+  expect(await send("seven", "old")).toEqual(["old", "new", "old", "old"]);
 
   await changeInstructions();
 

@@ -135,13 +135,13 @@ test.each<[maker: string, protocol: ModelProtocol, model: string, usage: object,
     { input_tokens: 1000, input_tokens_details: { cached_tokens: 600, cache_write_tokens: 300 } },
     "0.00202",
   ],
-  // 1000 × 4 × 1.25
+  // 1000 × 4 × 1.25 + 2000 × 4 × 0.05
   [
     "qwen-token-plan",
     "openai",
     "qwen4-max",
-    { prompt_tokens: 1000, prompt_tokens_details: { cache_creation_input_tokens: 1000 } },
-    "0.005",
+    { prompt_tokens: 3000, prompt_tokens_details: { cached_tokens: 2000, cache_creation_input_tokens: 1000 } },
+    "0.0054",
   ],
 ])("a work at %s costs what it takes for its cache, too", async (dialect, protocol, id, usage, used_cny) => {
   const models = [{ id, price_cny: { input: "4", output: "16" } }];

@@ -35,6 +35,15 @@ test.each<[what: string, ModelProtocol, baseUrl: string, id: string, expected: o
     },
   ],
   [
+    "a relay's model newer than the catalogue, like the last one with the same protocol",
+    "anthropic",
+    "https://openrouter.ai/api/v1",
+    "anthropic/claude-opus-6",
+    {
+      dialect: { maker: "openrouter", compat: { forceAdaptiveThinking: true } },
+    },
+  ],
+  [
     "Gemini behind its address for chat completions",
     "openai",
     "https://generativelanguage.googleapis.com/v1beta/openai",

@@ -186,7 +186,8 @@ const SHORTEST_FAMILY_NAME = 3;
 
 /** For a new model: finds the one whose name has the longest common beginning. If there are several, the newest. */
 function mostSimilar(provider: string, id: string): CatalogEntry | undefined {
-  const entries = entriesOf(provider);
+  // A relay's "claude-opus-5.5:batch" is the same model with another protocol.
+  const entries = entriesOf(provider).filter((entry) => !entry.id.includes(":"));
   const likeness = entries.map((entry) => sharedBeginning(entry.id.toLowerCase(), id.toLowerCase()));
   const most = Math.max(...likeness);
   if (most < SHORTEST_FAMILY_NAME) return undefined;

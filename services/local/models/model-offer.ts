@@ -247,25 +247,27 @@ export function offeredModel({ price_cny, ...named }: NamedModel, known?: KnownM
       input_modalities: named.input_modalities ?? known?.input ?? ["text", "image"],
       ...(known && describeThinking(named, known, reasoning)),
     },
-    price: price_cny && priceOf(price_cny, known?.dialect),
+    price: price_cny && priceOf(named.id, price_cny, known?.dialect),
   };
 }
 
-/** What all providers ask for writing what is marked, as a share of the input's price. */
-const WRITING_AT_MARKS = 1.25;
+/** What Alibaba asks for what is marked, as shares of the input's price. The catalogue only has its plans. */
+const marksAtAlibaba = (id: string) => ({ cached: /^qwen4/i.test(id) ? 0.05 : 0.1, written: 1.25 });
 
 /** The catalogue knows what a provider asks for reading and writing its cache. It isn't sure of relays. */
 function priceOf(
+  id: string,
   { input, cached, output }: NonNullable<NamedModel["price_cny"]>,
   { maker, cost, compat }: Partial<ModelDialect> = {},
 ): Price {
   /** 0 if it isn't known. */
   const shareOf = (price = 0) => (cost?.input ? price / cost.input : 0);
   const times = (share: number) => (input * BigInt(Math.round(share * 10_000))) / 10_000n;
+  const unknown = compat?.cacheControlFormat ? marksAtAlibaba(id) : { cached: 1, written: 1 };
   return {
     input,
-    cached: cached ?? times((maker && shareOf(cost?.cacheRead)) || 1),
-    written: times(shareOf(cost?.cacheWrite) || (compat?.cacheControlFormat ? WRITING_AT_MARKS : 1)),
+    cached: cached ?? times((maker && shareOf(cost?.cacheRead)) || unknown.cached),
+    written: times(shareOf(cost?.cacheWrite) || unknown.written),
     output,
   };
 }

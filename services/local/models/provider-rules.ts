@@ -143,7 +143,20 @@ function resultsIn(item: Json): string[] {
   return list(item.content).flatMap((block) => (block.type === "tool_result" ? [block.tool_use_id] : []));
 }
 
-const COMMON_RULES = [badToolName, badSchema, unansweredCall];
+/** What a request marks for the provider's cache. */
+const badMark: Rule = ({ body: { tools, system, messages } }) => {
+  const parts = [...list(tools), ...list(system), ...list(messages).flatMap(({ content }) => list(content))];
+  const marked = parts.filter(({ cache_control }) => cache_control);
+  if (marked.length > 4) return `A maximum of 4 blocks with cache_control may be provided. Found ${marked.length}.`;
+  const bad = marked.find(({ type, text }) => /thinking$/.test(type) || text === "");
+  if (bad) return `cache_control cannot be set for ${bad.text === "" ? "empty text" : bad.type} blocks`;
+  const times = marked.map(({ cache_control }) => cache_control.ttl ?? "5m");
+  return times.includes("5m") && times.lastIndexOf("1h") > times.indexOf("5m")
+    ? "a ttl='1h' cache_control block must not come after a ttl='5m' cache_control block."
+    : undefined;
+};
+
+const COMMON_RULES = [badToolName, badSchema, unansweredCall, badMark];
 
 /** A model's version as one number: "gpt-6.2-sol" is 602, "claude-opus-5-5" is 505. Others count as the newest. */
 function versionOf(model: string): number {

@@ -46,7 +46,9 @@ function markLastRequest(payload: unknown): unknown {
   const messages: Message[] = payload.messages;
   const mark = messages.flatMap(partsOf).findLast(({ cache_control }) => cache_control)?.cache_control;
   const answer = messages.findLastIndex(({ role }) => role === "assistant");
-  const end = messages.findLastIndex((message, index) => index < answer && partsOf(message).some(canBeMarked));
+  const end = messages.findLastIndex(
+    (message, index) => index < answer && message.role !== "assistant" && partsOf(message).some(canBeMarked),
+  );
   if (!mark || end < 0) return payload;
   const parts = partsOf(messages[end]!);
   const last = parts.findLastIndex(canBeMarked);
