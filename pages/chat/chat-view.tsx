@@ -47,6 +47,7 @@ function ChatView() {
   const takeCommands = () => setActiveConversationTarget({ kind: "chat", sessionId: chat.id });
   return (
     <div
+      data-chat=""
       className="@container/chat relative flex h-full overflow-clip"
       onFocusCapture={takeCommands}
       onPointerDownCapture={takeCommands}

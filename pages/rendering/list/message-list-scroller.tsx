@@ -18,6 +18,7 @@ export function MessageListScroller({ className, resize, ...props }: ComponentPr
   return (
     <StickToBottom
       role="log"
+      aria-live="off"
       initial="instant"
       resize={resize ?? scrollBehavior()}
       className={classNames("message-list relative min-h-0 flex-1 overflow-hidden", className)}

@@ -72,7 +72,11 @@ export function MessageActions({ className, ...props }: ComponentProps<"div">) {
 /** Shows beside the actions how the run has ended. It is pale with them, so its text begins darker. */
 export function MessageEnding({ children }: { children: string | undefined }) {
   return (
-    children && <span className="ml-1.5 rounded-md border border-line px-1.5 py-0.5 text-ink text-xs">{children}</span>
+    children && (
+      <span data-ending="" className="ml-1.5 rounded-md border border-line px-1.5 py-0.5 text-ink text-xs">
+        {children}
+      </span>
+    )
   );
 }
 

@@ -28,7 +28,7 @@ export function BusyNotice({ message, until }: { message: string; until: number 
 
 export function StoppedNotice() {
   return (
-    <p className="flex items-center gap-2 text-ink-soft text-xs">
+    <p data-ending="" className="flex items-center gap-2 text-ink-soft text-xs">
       <span aria-hidden className="size-1.5 rounded-full bg-ink-soft/50" />
       已停止生成
     </p>

@@ -31,7 +31,9 @@ export function RetryRecoveryNotice({ retrying }: { retrying: RetryStatus }) {
   if (since === undefined || now - since < PATIENCE_MS) return null;
   return (
     <div role="status" className="text-ink-soft text-sm leading-6">
-      <span className="tabular-nums">这一步没有成功，正在重试，已用时 {sayDuration(now - since)}。</span>
+      <span className="tabular-nums">
+        这一步没有成功，正在重试<span aria-live="off">，已用时 {sayDuration(now - since)}</span>。
+      </span>
       <button
         type="button"
         aria-expanded={isOpen}
