@@ -14,8 +14,8 @@ export interface Rest {
   calculated: ReadonlySet<number>;
 }
 
-/** What formulas may need. */
-const NEEDED = /^(\[Content_Types\]\.xml|_rels\/|xl\/(?!charts|drawings|pivot)(_rels\/|\w+\/)*[\w.-]+$)/i;
+/** What no formula needs. */
+const UNNEEDED = /^(docProps|customXml|xl\/(charts|drawings|embeddings|media|pivot\w+|printerSettings|theme))\//i;
 const PACKED = { level: 0 } as const;
 
 /** `sheets` are the names of their parts, and `unpacked` those that are known already. */
@@ -31,7 +31,7 @@ export async function openBeginnings(
   const known = new Map([...unpacked].map(([part, bytes]) => [partKey(part), bytes]));
   const rests = new Map<string, Rest | undefined>();
   const parts: Record<string, Uint8Array> = {};
-  for (const name of book.names.filter((candidate) => NEEDED.test(candidate))) {
+  for (const name of book.names.filter((candidate) => !UNNEEDED.test(candidate))) {
     const key = partKey(name);
     const bytes = known.get(key) ?? (await book.bytes(name));
     const { beginning, rest } = sheetKeys.has(key) ? cutRows(bytes, mostRows) : { beginning: bytes };

@@ -9,6 +9,9 @@ import { Recalculation } from "./recalculation.ts";
 import { findIn, OF_TODAY } from "./restless.ts";
 import type { Workbook } from "./workbook.ts";
 
+/** For readers that somebody waits for. They show the results in the file then. */
+const MOST_TIME_MS = 5000;
+
 export function addResults(workbook: Workbook): void {
   const formulas = formulasOf(workbook);
   dropFalseZeros(workbook, formulas);
@@ -23,15 +26,12 @@ export function addResults(workbook: Workbook): void {
 
 /**
  * Returns a function that calculates single cells. For readers that only show a part of the workbook. Fails if the results of
- * today aren't there until then.
+ * today take too long.
  */
-export function cellsWithResults(
-  workbook: Workbook,
-  until: number,
-): (sheet: string, row: number, column: number) => Cell | undefined {
+export function cellsWithResults(workbook: Workbook): (sheet: string, row: number, column: number) => Cell | undefined {
   const formulas = formulasOf(workbook);
   dropFalseZeros(workbook, formulas);
-  bringToToday(workbook, formulas, until);
+  bringToToday(workbook, formulas, MOST_TIME_MS);
   let calculation: Calculation | undefined;
   return (name, row, column) => {
     const sheet = workbook.sheets.findIndex((candidate) => candidate.name === name);
@@ -43,17 +43,17 @@ export function cellsWithResults(
 }
 
 /** The same for the beginnings of sheets. Returns false if what was left out could matter to them. */
-export function bringBeginningsToToday(workbook: Workbook, until: number): boolean {
+export function bringBeginningsToToday(workbook: Workbook): boolean {
   const formulas = formulasOf(workbook);
   dropFalseZeros(workbook, formulas);
-  return formulas.every(hasResult) && new Recalculation(workbook, { until }).calculate();
+  return formulas.every(hasResult) && new Recalculation(workbook, { mostMs: MOST_TIME_MS }).calculate();
 }
 
 /** Does nothing if the workbook has no results of another day. */
-function bringToToday(workbook: Workbook, formulas: readonly Cell[], until = Number.POSITIVE_INFINITY): boolean {
+function bringToToday(workbook: Workbook, formulas: readonly Cell[], mostMs = Number.POSITIVE_INFINITY): boolean {
   const isOfToday = findIn(workbook, OF_TODAY);
   if (!formulas.some((cell) => hasResult(cell) && isOfToday(cell.formula ?? ""))) return false;
-  const recalculation = new Recalculation(workbook, { until });
+  const recalculation = new Recalculation(workbook, { mostMs });
   recalculation.calculate();
   workbook.outdated = recalculation.outdated;
   return true;

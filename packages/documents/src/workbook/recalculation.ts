@@ -41,10 +41,10 @@ export class Recalculation {
 
   readonly #until: number;
 
-  /** Made before the first change. A `reading` is for a workbook that nobody changes. It ends with an error at its time. */
-  constructor(workbook: Workbook, reading?: { until: number }) {
+  /** Made before the first change. A `reading` is for a workbook that nobody changes. It fails if it takes longer. */
+  constructor(workbook: Workbook, reading?: { mostMs: number }) {
     this.#workbook = workbook;
-    this.#until = reading?.until ?? Number.POSITIVE_INFINITY;
+    this.#until = performance.now() + (reading?.mostMs ?? Number.POSITIVE_INFINITY);
     const isRestless = findIn(workbook, RESTLESS);
     const isRandom = findIn(workbook, RANDOM);
     const calculation = new Calculation(new Book(workbook), { fromStored: true });

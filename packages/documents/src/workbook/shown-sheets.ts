@@ -13,9 +13,6 @@ import { OF_TODAY } from "./restless.ts";
 import { TextReader } from "./texts.ts";
 import { bringToToday } from "./today.ts";
 
-/** Workbooks that take longer to calculate keep the results in the file. */
-const MOST_TIME_MS = 5000;
-
 export interface ShownSheet {
   name: string;
   isHidden: boolean;
@@ -52,17 +49,14 @@ export async function readSheets(book: OfficePackage, mostRows = Number.POSITIVE
       formats[cell.style ?? 0] ?? "",
       from1904,
     );
-  const until = once(() => performance.now() + MOST_TIME_MS);
-  const calculated = once(() => calculate(book, until()));
+  const calculated = once(() => calculate(book));
   /** Returns the result of a formula that has none in the file. */
   async function workOut(sheet: string, row: number, column: number, cell: Cell): Promise<string> {
     const found = (await calculated())?.cellAt(sheet, row, column);
     return found && hasResult(found) ? textOf(found) : `=${shownFormula(cell.formula ?? "")}`;
   }
   const sheets = relations.filter(({ kind }) => kind === "worksheet").map(({ target }) => target);
-  const today = once(() =>
-    bringToToday(book, { main, sheets, mostRows, until: until() }, async () => (await calculated())?.workbook),
-  );
+  const today = once(() => bringToToday(book, { main, sheets, mostRows }, async () => (await calculated())?.workbook));
 
   return elements
     .filter((element) => element.name === "sheet")
@@ -177,12 +171,12 @@ async function readFormats(book: OfficePackage, part: string): Promise<string[]>
   return styles.map(({ attributes }) => formatCodeOf(Number(attributes.numFmtId ?? 0), own));
 }
 
-async function calculate(book: OfficePackage, until: number) {
+async function calculate(book: OfficePackage) {
   // The engine is large, and seldom needed.
   const [{ Workbook }, results] = await Promise.all([import("./workbook.ts"), import("./missing-results.ts")]);
   try {
     const workbook = new Workbook(await book.packed(), "read");
-    return { workbook, cellAt: results.cellsWithResults(workbook, until) };
+    return { workbook, cellAt: results.cellsWithResults(workbook) };
   } catch {
     // The formulas are shown themselves then.
     return undefined;

@@ -13,13 +13,12 @@ interface Wish {
   sheets: readonly string[];
   /** How many will be shown of each sheet. */
   mostRows: number;
-  until: number;
 }
 
 /** `whole` calculates the whole workbook. Undefined if the results in the file are to be shown. */
 export async function bringToToday(
   book: OfficePackage,
-  { main, sheets, mostRows, until }: Wish,
+  { main, sheets, mostRows }: Wish,
   whole: () => Promise<Workbook | undefined>,
 ): Promise<Workbook | undefined> {
   if (sheets.reduce((size, sheet) => size + book.size(sheet), 0) > MOST_CALCULATED) return undefined;
@@ -29,7 +28,8 @@ export async function bringToToday(
       const xml = await book.bytes(part);
       unpacked.set(part, xml);
       if (!isOfToday(xml)) continue;
-      return (await calculateBeginnings(book, unpacked, { main, sheets, mostRows, until })) ?? (await whole());
+      const beginnings = calculateBeginnings(book, unpacked, sheets, mostRows).catch(() => undefined);
+      return (await beginnings) ?? (await whole());
     }
   } catch {
     // A sheet is damaged that may not even be shown.
@@ -43,12 +43,13 @@ const isOfToday = (xml: Buffer) => ["TODAY(", "NOW(", "today(", "now("].some((qu
 async function calculateBeginnings(
   book: OfficePackage,
   unpacked: ReadonlyMap<string, Buffer>,
-  { sheets, mostRows, until }: Wish,
+  sheets: readonly string[],
+  mostRows: number,
 ): Promise<Workbook | undefined> {
   const [{ openBeginnings }, results] = await Promise.all([import("./beginnings.ts"), import("./missing-results.ts")]);
   // Some of the rows may be empty.
   const workbook = await openBeginnings(book, { sheets, unpacked, mostRows: 2 * Math.min(mostRows, LONGEST_HEAD) });
   // Whoever reads all rows gets those without formulas from the file.
   const isEnough = mostRows <= LONGEST_HEAD || !workbook.sheets.some(({ rest }) => rest?.hasFormulas);
-  return isEnough && results.bringBeginningsToToday(workbook, until) ? workbook : undefined;
+  return isEnough && results.bringBeginningsToToday(workbook) ? workbook : undefined;
 }
