@@ -232,6 +232,9 @@ function acceptChanges(paragraph: Element): void {
       remove(change);
     }
   }
+  // What is left of an instruction whose field was deleted would be seen as text.
+  if (descendants(paragraph, "w:fldChar").length > 0) return;
+  for (const rest of descendants(paragraph, "w:instrText")) removeFromRun(rest);
 }
 
 /**
