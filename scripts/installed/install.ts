@@ -7,6 +7,7 @@ import { renameWhenFree } from "../../src/host/busy-files.ts";
 import { isPathWithinRoot } from "../../src/main/lib/storage/real-path.ts";
 import { folderOfVersion, setCurrentVersion } from "../../src/main/lib/updater/installation.ts";
 import { launcherFor } from "./launchers.ts";
+import { linkPackages } from "./link-packages.ts";
 import { addSystemEntries } from "./system-entries.ts";
 
 const DEFAULT_FOLDERS: Partial<Record<NodeJS.Platform, string>> = {
@@ -27,6 +28,8 @@ try {
     console.log("正在安装，可能需要几分钟，请不要关闭这个窗口……");
     copyVersion();
   }
+  // The first start does the same, but not everybody who starts it may write here.
+  linkPackages(folder);
   // Windows reads a script piece by piece while it runs.
   if (!existsSync(launcher) || readFileSync(launcher, "utf8") !== text) writeFileSync(launcher, text, { mode: 0o755 });
   setCurrentVersion(home, version);

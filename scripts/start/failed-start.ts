@@ -14,7 +14,7 @@ const NEEDED_BYTES = 64 * 1024;
 export async function tellFailedStart(error: unknown, { inWindow }: { inWindow: boolean }): Promise<void> {
   const { cause } = error as Error;
   const fault = await findFaultOfFolder();
-  const message = await explain(error);
+  const message = findRefusedPath(error) ?? (await explain(error));
   if (!inWindow || !hasScreen()) {
     console.error(fault ?? message);
     return;
@@ -42,6 +42,14 @@ async function findFaultOfFolder(): Promise<string | undefined> {
     const isAway = (error as NodeJS.ErrnoException).code === "ENOENT";
     const reason = isAway ? "找不到数据文件夹，它所在的磁盘可能没有连接" : await explain(error);
     return `${reason}。\n数据文件夹：${root}\n解决之后，请再启动一次 Velmora。`;
+  }
+}
+
+/** With a sound data folder, it is another place that lacks a right, such as a folder that an administrator has made. */
+function findRefusedPath(error: unknown): string | undefined {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    const { code = "", path } = cause as NodeJS.ErrnoException;
+    if (path && ["EACCES", "EROFS"].includes(code)) return `Velmora 没有权限使用这个位置，请检查它的权限：\n${path}`;
   }
 }
 

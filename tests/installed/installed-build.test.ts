@@ -34,6 +34,8 @@ test("an archive is installed, works without Node.js, survives a version that ca
   });
   for (const place of ["runtime/LICENSE", "dist/pages/licenses.txt", "resources/licenses/pdf.txt"])
     expect(shipped).toContain(`./${place}\n`);
+  // Not everybody who starts the program may write in its folder.
+  expect(readdirSync(join(home, "versions", version, "node_modules/@velmora"))).toContain("shared");
   expect(shipped).not.toMatch(/\.test\.ts|\/fake-|\/vitest|\/playwright|\.pem$/m);
 
   const env = { PATH: pathWithoutNode(join(folder, "bin")), VELMORA_PERSONAL_API_URL: "https://elsewhere.test" };
