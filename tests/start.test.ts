@@ -1,7 +1,7 @@
 // Tests the program as started by `npm start`: there is only one instance, and no process is left, however it ends.
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, rmSync } from "node:fs";
+import { chmodSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -22,8 +22,11 @@ async function expectNothingLeft(): Promise<void> {
 }
 
 test("a second start activates the first one and ends, and a stop signal ends all processes", async () => {
+  // Made by hand, it could be read by everybody.
+  chmodSync(home, 0o755);
   const program = startProgram({ home });
   expect(await (await program.page()).title()).toBe("Velmora");
+  expect(statSync(home).mode & 0o777).toBe(0o700);
   const second = startProgram({ home, args: ["second"] });
   expect((await once(second.process, "exit"))[0]).toBe(0);
   expect(program.process.exitCode).toBeNull();
