@@ -294,6 +294,16 @@ test("whoever changes words in somebody's insertion learns whose it is", async (
   expect(replace("乙方", "丙方")).not.toContain("王律师");
 });
 
+test("hyphens that keep a date together go with its text, and aren't copied", async () => {
+  const date = `<w:p>${run("2026")}<w:r><w:noBreakHyphen/></w:r>${run("12")}</w:p>`;
+  const { text } = change(
+    await contract(date),
+    { op: "insert", after: 1, text: "2027-02" },
+    { op: "text", block: 1, with: "2027-01" },
+  );
+  expect(text).toMatch(/\[1\] 2027-01\n\[2\] 2027-02\n\n/);
+});
+
 test("a new footnote in an existing file is told to be impossible", async () => {
   const document = openDocument(await contract(`<w:p>${run("增长")}</w:p>`));
   const lines = changeDocument(document, [{ op: "insert", after: 1, text: ["收入增长[^1]。", "[^1]: 未审计"] }]);

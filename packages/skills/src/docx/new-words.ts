@@ -188,9 +188,9 @@ function withoutDrawings(paragraph: Element, shownText: (part: Element) => strin
     .reduce((rest, shown) => rest.replace(shown, ""), text);
 }
 
-/** Lines and tabs aren't part of the texts that are compared. */
+/** Lines, tabs and some hyphens aren't part of the texts that are compared. */
 const hasLayout = (paragraph: Element) =>
-  (["w:br", "w:cr", "w:tab"] as const).some((name) =>
+  (["w:br", "w:cr", "w:tab", "w:noBreakHyphen"] as const).some((name) =>
     descendants(paragraph, name).some((node) => isElement(node.parentNode, "w:r")),
   );
 

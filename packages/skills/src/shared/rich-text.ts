@@ -174,7 +174,7 @@ export function setParagraphText(paragraph: Element, kind: Kind, text: string): 
     const isDrawn = childElements(around).some((part) => DRAWINGS.some((name) => isElement(part, name)));
     if (around !== run) remove(isDrawn ? other : around);
   }
-  for (const name of ["w:br", "w:tab", "w:cr"] as const) {
+  for (const name of ["w:br", "w:tab", "w:cr", "w:noBreakHyphen"] as const) {
     for (const node of descendants(paragraph, name)) if (isOldLayout(node, paragraph)) remove(node);
   }
   for (const node of childElements(paragraph, "a:br")) remove(node);
@@ -207,7 +207,7 @@ function isBold(node: Element, kind: Kind): boolean {
   return mark !== undefined && !/^(0|false|off)$/.test(attribute(mark, "w:val") ?? "");
 }
 
-/** Lines and tabs of the old text, not the end of a page, nor a tab's place in the paragraph's look. */
+/** Lines, tabs and hyphens of the old text, not the end of a page, nor a tab's place in the paragraph's look. */
 function isOldLayout(node: Element, paragraph: Element): boolean {
   const isPageEnd = /^(page|column)$/.test(attribute(node, "w:type") ?? "");
   return !isPageEnd && isElement(node.parentNode, "w:r") && closest(node, "w:p") === paragraph;
