@@ -232,8 +232,8 @@ export interface ChangedFile {
   /** True if the file didn't exist before the run. */
   isNew?: true;
   /**
-   * True if the file may be somebody else's work: that of another run in the same folders, for example a delegated one, or
-   * what a command has only brought or built in a repository.
+   * True if the file may be somebody else's work: that of another run in the same folders, for example a delegated one, what
+   * a command has only brought or built in a repository, or a document that somebody had open in an office program.
    */
   isShared?: true;
 }
