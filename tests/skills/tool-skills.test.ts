@@ -95,12 +95,18 @@ test.each([
   expect(read()).toBe(stored);
 });
 
-test("the example MCP server responds, and a server that writes its log to the protocol's stream is detected", async () => {
+test("the example MCP server responds, a log in the protocol's stream is detected, and a server's own error is told", async () => {
   const example = '"$VELMORA_NODE" "$SKILL/scripts/mcp-builder.mjs" example';
   const call = await runSkill("mcp-builder", `try --call get_stock --args '{"sku": "A-100"}' -- ${example}`);
   expect(call).toEqual({ failed: false, output: expect.stringContaining("机械键盘") });
-  const noisy = await runSkill("mcp-builder", `try -- bash -c 'echo started; exec ${example}'`);
-  expect(noisy).toEqual({ failed: true, output: expect.stringContaining("混进了日志") });
+  const noisy = await runSkill("mcp-builder", `try -- bash -c 'echo started; echo "{ port: 80 }"; exec ${example}'`);
+  expect(noisy).toEqual({
+    failed: true,
+    output: expect.stringMatching(/混进了日志：started.*\n.*混进了日志：{ port: 80 }/),
+  });
+  const refusal = `{"jsonrpc":"2.0","id":0,"error":{"code":-32603,"message":"no key"}}`;
+  const refusing = await runSkill("mcp-builder", `try -- bash -c 'read line; echo "$0"; read line' '${refusal}'`);
+  expect(refusing).toEqual({ failed: true, output: expect.stringContaining("no key") });
 });
 
 test("a web page is tested with the Playwright version of the project", async () => {

@@ -1,7 +1,7 @@
 // "mcp-builder.mjs" of the skill "mcp-builder": a client that tries a server the way the program will, and the example.
 import type { ChildProcess } from "node:child_process";
 import { createInterface } from "node:readline";
-import { Client, type ClientOptions, ProtocolError } from "@modelcontextprotocol/client";
+import { Client, type ClientOptions, ProtocolError, parseJSONRPCMessage } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { type Command, Problem, reportFaults, runCommands } from "../shared/commands.ts";
 import { toPath } from "../shared/files.ts";
@@ -11,8 +11,10 @@ const PATIENCE = { timeout: 20_000 };
 const AS_USUAL = undefined;
 /** For servers that refuse the handshake, since they speak only the version without one. */
 const WITHOUT_HANDSHAKE: ClientOptions = { versionNegotiation: { mode: { pin: "2026-07-28" } } };
+/** How they refuse it, as in `mcp-client.ts`. Any other error is the server's own. */
+const REFUSALS = [-32022, -32600, -32601, -32602];
 
-/** Hears also the lines that are no messages, which the library skips. */
+/** Hears also the lines that are no messages. The library skips them, or says only what they lack. */
 class HeardProgram extends StdioClientTransport {
   onnoise?: (line: string) => void;
 
@@ -21,8 +23,16 @@ class HeardProgram extends StdioClientTransport {
     // Private in the library's types, which is why its version is pinned.
     const { _process } = this as unknown as { _process: ChildProcess };
     createInterface({ input: _process.stdout! }).on("line", (line) => {
-      if (line.trim() && !line.startsWith("{")) this.onnoise?.(line);
+      if (line.trim() && !isMessage(line)) this.onnoise?.(line);
     });
+  }
+}
+
+function isMessage(line: string): boolean {
+  try {
+    return Boolean(parseJSONRPCMessage(JSON.parse(line)));
+  } catch {
+    return false;
   }
 }
 
@@ -36,7 +46,9 @@ const commands: Record<string, Command> = {
       const faults = new Set<string>();
       const connect = async (options: ClientOptions | undefined) => {
         const client = new Client({ name: "mcp-builder", version: "1.0.0" }, options);
-        client.onerror = ({ message }) => faults.add(`连接出错：${message.split("\n")[0]}`);
+        client.onerror = ({ name, message }) => {
+          if (name !== "ZodError") faults.add(`连接出错：${message.split("\n")[0]}`);
+        };
         const transport = new HeardProgram({
           command: toPath(command),
           args,
@@ -47,7 +59,10 @@ const commands: Record<string, Command> = {
         return client;
       };
       const client = await connect(AS_USUAL)
-        .catch((error) => (error instanceof ProtocolError ? connect(WITHOUT_HANDSHAKE) : Promise.reject(error)))
+        .catch((refusal) => {
+          if (!(refusal instanceof ProtocolError && REFUSALS.includes(refusal.code))) throw refusal;
+          return connect(WITHOUT_HANDSHAKE).catch(() => Promise.reject(refusal));
+        })
         .catch((error) => {
           throw new Problem(`连不上服务：${(error as Error).message}。先看上面它自己的报错，依赖装了没有。`);
         });
