@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 
-test("tells what is gone, and leaves the first look at each place to another thread than the core's", async () => {
+test("tells what is gone but on disks that are away, and leaves the first look at each place to another thread than the core's", async () => {
   const folder = fs.mkdtempSync(join(fs.realpathSync(tmpdir()), "velmora-test-"));
   const at = (name: string) => join(folder, name);
   fs.mkdirSync(at("a/b"), { recursive: true });
@@ -40,4 +40,12 @@ test("tells what is gone, and leaves the first look at each place to another thr
   // Only where a link leads is found out by the core.
   expect([...first].filter(([, isHolding]) => isHolding)).toEqual([[at("nowhere"), true]]);
   expect(first.size).toBeGreaterThan(8);
+
+  const { awayDisks, DiskAwayError } = await import("./away-disks.ts");
+  const ask = vi.spyOn(awayDisks, "ask");
+  vi.spyOn(awayDisks, "isAway").mockReturnValue(true);
+  vi.spyOn(fs.promises, "lstat").mockImplementation((path) => Promise.reject(new DiskAwayError(String(path))));
+  syncBuiltinESMExports();
+  expect(await findGone(gone)).toEqual(new Set());
+  expect(ask).not.toHaveBeenCalled();
 });

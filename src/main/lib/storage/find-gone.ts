@@ -18,7 +18,9 @@ export async function findGone(paths: Iterable<string>): Promise<Set<string>> {
       // To learn which disk to ask, the core looks at all folders on the way itself. So each gets its first look here.
       for (const place of wayTo(path)) {
         if (there.has(place)) continue;
-        await awayDisks.ask([isOtherDisk(place) ? place : dirname(place)]);
+        const known = isOtherDisk(place) ? place : dirname(place);
+        // Thousands of files may lie on a share that is away, where each look fails at once.
+        if (!awayDisks.isAway(known)) await awayDisks.ask([known]);
         await lstat(place);
         there.add(place);
       }
