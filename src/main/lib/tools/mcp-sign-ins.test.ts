@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -9,7 +9,8 @@ import { ownSignInsFolder } from "./mcp-sign-ins.ts";
 test("an only account keeps the sign-ins of the home folder, and one that is made later begins without any", () => {
   const home = mkdtempSync(join(tmpdir(), "velmora-home-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
-  mkdirSync(join(home, ".mcp-auth"), { mode: 0o755 });
+  mkdirSync(join(home, "dotfiles"), { mode: 0o755 });
+  symlinkSync(join(home, "dotfiles"), join(home, ".mcp-auth"), "junction");
   const signIn = (folder: string, name: string) => writeFileSync(join(folder, name), "{}");
   const findFor = (account: string) => {
     configureVelmoraDataPaths(dataPathsBelow(join(home, "data/accounts", account, "desktop")));

@@ -1,6 +1,6 @@
 // Keeps the sign-ins to MCP servers in the account's folder, and the list of the servers that wait for one, so that they
 // don't open a page in the browser after each restart.
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -43,7 +43,8 @@ export function ownSignInsFolder(home = homedir()): string {
   mkdirSync(unfinished, { mode: 0o700 });
   try {
     const shared = join(home, ".mcp-auth");
-    if (existsSync(shared) && isOnlyAccount()) cpSync(shared, unfinished, { recursive: true });
+    // It may be a link, which can't be copied over a folder.
+    if (existsSync(shared) && isOnlyAccount()) cpSync(realpathSync(shared), unfinished, { recursive: true });
   } catch (error) {
     console.warn("[Pi MCP] 已有的 MCP 登录没能全部带进账号的文件夹:", errorMessage(error));
   }
