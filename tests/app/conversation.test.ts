@@ -73,7 +73,7 @@ it("stops a reply, keeps the received text, and continues", async () => {
   await answers().getByText("一二三四五六").waitFor();
   await button("取消任务").click();
   await isRunning(false);
-  await app.page.getByText("在这里停止了").waitFor();
+  await answers().getByText("在这里停止了").waitFor();
   expect(await answers().innerText()).toContain("一二三四");
   await say("接着来");
   await answers().getByText("第二个回答").waitFor();
@@ -92,7 +92,7 @@ it("stops a reply, keeps the received text, and continues", async () => {
   await button("回退").click();
   await app.page.getByText("已回退到此处").waitFor();
   await expect.poll(() => texts(people())).toEqual(["数到很多", "接着来"]);
-  expect(await app.page.getByText("在这里停止了").count()).toBe(1);
+  expect(await app.page.getByRole("log").getByText("在这里停止了").count()).toBe(1);
 });
 
 it("a double click on the send button doesn't stop the run", async () => {

@@ -36,7 +36,7 @@ story("a running turn is kept after a reload and in the archive, with its text a
   await seesSteps();
   await page.getByRole("button", { name: "暂停任务" }).waitFor();
   gate.open();
-  await page.getByText("看完了。").waitFor();
+  await lin.message("assistant", "看完了。").waitFor();
 
   await choose("归档这项工作");
   await showScope("已归档");
