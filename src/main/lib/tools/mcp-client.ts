@@ -66,7 +66,8 @@ export async function connectClient(
       Object.assign(link, link.renew());
       // It has just shown how long it needs to start. Some never answer what they don't know.
       const limitMs = Date.now() - start + SECOND_ANSWER_MS;
-      const client = await greet(!isKnown, limitMs).catch(() => Promise.reject(refusal));
+      // Only the answer to the handshake says why the server fails.
+      const client = await greet(!isKnown, limitMs).catch((answer) => Promise.reject(isKnown ? answer : refusal));
       if (isKnown) statelessServers.delete(server);
       else statelessServers.add(server);
       return client;

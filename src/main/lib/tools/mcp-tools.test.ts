@@ -118,6 +118,9 @@ test("a server that knows no handshake is asked without one, and at once the nex
     "server/discover",
     "tools/list",
   ]);
+
+  const broken = stdio({}, { env: { TEST_MCP_OPTIONS: "{" } });
+  expect((await testMcpServerConnection("local", broken)).message).toMatch(/^连接失败：程序没有应答就退出了/);
 });
 
 test("a program that refuses its start for another reason keeps its words", async () => {
