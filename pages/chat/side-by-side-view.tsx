@@ -61,7 +61,12 @@ function SideBySideColumn({ chat, messages, emptyText, hasLiveReply = false }: S
     return <p className="grid w-1/2 place-items-center text-ink-soft text-xs">{emptyText}</p>;
   }
   const rows = messages.map((message, position) => (
-    <GradualRow key={message.rowKey ?? message.id} isUrgent={position >= messages.length - URGENT_ROWS}>
+    <GradualRow
+      key={message.rowKey ?? message.id}
+      // By this, a screen reader's text finds the reply.
+      data-message-id={message.role === "assistant" ? message.id : undefined}
+      isUrgent={position >= messages.length - URGENT_ROWS}
+    >
       <ChatMessageItem chat={chat} message={message} isInlineEditing={message.id === editingId} isParallelMode />
     </GradualRow>
   ));
