@@ -10,6 +10,8 @@ test.each([
   ["a day, if there is one", '=IF(B2="","",B2+30)', true],
   ["a day of another sheet", "=IFERROR(VLOOKUP(A2,名单!A1:B2,2,FALSE),名单!B2)", true],
   ["the first of two days", "=MIN(B2+30,TODAY())", true],
+  ["a day that others have already", '=IF(D2="","",D2+30)', true],
+  ["the days since a day that others have already", '=IF(D2="","",TODAY()-D2)', false],
   ["the days since then", "=TODAY()-B2", false],
   ["how many are left, if any", "=MAX(0,B2-TODAY())", false],
   ["a year", "=YEAR(EDATE(B2,12))", false],
@@ -29,11 +31,12 @@ test.each([
       op: "addSheet",
       name: "表",
       rows: [
-        ["名称", "签订", "天数"],
-        ["甲", "2026-03-01", 2],
+        ["名称", "签订", "天数", "完成"],
+        ["甲", "2026-03-01", 2, null],
+        ["乙", "2026-03-02", 2, "2026-04-01"],
       ],
     },
-    { op: "set", sheet: "表", cell: "D1", value: [["新列"], [formula]] },
+    { op: "set", sheet: "表", cell: "E1", value: [["新列"], [formula]] },
   ]);
-  expect(workbook.isDate(workbook.sheet("表").cell(2, 4))).toBe(isDay);
+  expect(workbook.isDate(workbook.sheet("表").cell(2, 5))).toBe(isDay);
 });

@@ -58,7 +58,7 @@ function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string 
   const formatOf = (node: Node): string | undefined => {
     switch (node.type) {
       case KIND.cell:
-        return inColumn(node.sheet, Number(node.row), node.col, 1);
+        return inColumn(node.sheet, Number(node.row), node.col);
       case KIND.range:
         return inColumn(node.sheet, Number(node.start.row), node.start.col);
       case KIND.columns:
@@ -72,7 +72,9 @@ function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string 
         const [left, right] = [formatOf(node.left), formatOf(node.right)];
         // The days between two dates are a number.
         if (left && right) return undefined;
-        return node.op === "+" ? (left ?? right) : node.op === "-" ? left : undefined;
+        if (node.op === "+") return left ?? right;
+        // An empty cell is still to get its day.
+        return node.op === "-" && !isEmpty(node.right) ? left : undefined;
       }
       case KIND.call: {
         const name = node.name.toUpperCase().replace(/^_XLFN\./, "");
@@ -90,11 +92,16 @@ function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string 
     }
     return undefined;
   };
+  const ownerOf = (name: string | undefined) =>
+    name === undefined ? sheet : workbook.sheets.find((candidate) => candidate.name === name);
+  const isEmpty = (node: Node) =>
+    node.type === KIND.cell &&
+    typeof workbook.value(ownerOf(node.sheet)?.cell(Number(node.row), columnNumber(node.col))) !== "number";
   /** The format of the first number from this row on. */
-  function inColumn(name: string | undefined, row: number, given: string | number, count = LONGEST_HEAD) {
-    const owner = name === undefined ? sheet : workbook.sheets.find((candidate) => candidate.name === name);
+  function inColumn(name: string | undefined, row: number, given: string | number) {
+    const owner = ownerOf(name);
     const column = typeof given === "string" ? columnNumber(given) : given;
-    const cells = Array.from({ length: count }, (_, index) => owner?.cell(row + index, column));
+    const cells = Array.from({ length: MOST_WITHOUT }, (_, index) => owner?.cell(row + index, column));
     const cell = cells.find((candidate) => typeof workbook.value(candidate) === "number");
     const format = workbook.styles.numberFormat(cell?.style);
     return cell && workbook.isDate(cell) && !isTimeFormat(format) ? format : undefined;
@@ -107,5 +114,5 @@ function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string 
   }
 }
 
-/** A column of dates begins with its name, and maybe with a title above it. */
-const LONGEST_HEAD = 10;
+/** A column of dates begins with its name, and its first records may not have theirs yet. */
+const MOST_WITHOUT = 200;
