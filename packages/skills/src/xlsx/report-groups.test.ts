@@ -265,6 +265,21 @@ test.each<[string, Row[], boolean]>([
   expect(lines.join("\n").includes("报表 的月份不分年份，2027 年的新记录和往年同月加在一起了")).toBe(isTold);
 });
 
+test("a report on birthdays isn't said to mix their years", () => {
+  const born = [["1988-01-08"], ["1990-02-03"], ["1992-03-05"]];
+  const { lines } = change(
+    [
+      sheet("报表", [
+        ["月份", "金额"],
+        ["1月", ofMonth(2)],
+      ]),
+      { op: "set", sheet: "订单", cell: "A2", value: born },
+    ],
+    { op: "insertRows", sheet: "订单", before: 5, rows: [["2001-01-09", "甲", "运费", 7]] },
+  );
+  expect(lines.join("\n")).not.toContain("不分年份");
+});
+
 test("notes below the total of a report are no records that its chart lacks", () => {
   const notes = ["说明", "数据来自订单"].map(
     (value, at): WorkbookOperation => ({ op: "set", sheet: "报表", cell: `A${7 + at}`, value }),
