@@ -3,10 +3,11 @@ import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync }
 import { builtinModules } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { create } from "tar";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { extractZipArchive } from "../../src/main/lib/migration/zip-extraction.ts";
 import { readImports } from "../check-imports.ts";
-import { NOT_SHIPPED, packAsZip, SHIPPED } from "./bundle.ts";
+import { fetchNodeLicense, NOT_SHIPPED, packAsZip, SHIPPED } from "./bundle.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 /** Named inside scripts for macOS. */
@@ -48,4 +49,29 @@ test("the archive that Windows opens by a double click holds every file in its p
   expect(readFileSync(join(folder, "out/install.cmd"), "utf8")).toBe("@echo off\r\n");
   expect(readFileSync(join(folder, "out/runtime/node.exe"), "utf8")).toBe("MZ");
   rmSync(folder, { recursive: true });
+});
+
+test("the licence of Node.js is fetched where it is missing, and a release doesn't fail without it", () => {
+  const folder = mkdtempSync(join(tmpdir(), "bundle-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const name of ["runtime", "unneeded", "package"]) mkdirSync(join(folder, name));
+  writeFileSync(join(folder, "package-lock.json"), read("package-lock.json"));
+  writeFileSync(join(folder, "package/LICENSE"), "Words of Node.js");
+  create({ cwd: folder, file: join(folder, "packed.tgz"), gzip: true, sync: true }, ["package"]);
+  const npm = join(folder, "npm.mjs");
+  vi.stubEnv("npm_execpath", npm);
+
+  writeFileSync(npm, "process.exit(1)");
+  fetchNodeLicense(folder, join(folder, "unneeded"));
+  expect(warn).toHaveBeenCalledOnce();
+  writeFileSync(
+    npm,
+    `import { copyFileSync } from "node:fs";
+     const [, , , wanted, place] = process.argv;
+     copyFileSync("packed.tgz", place.split("=")[1] + "/" + wanted.replace("@", "-") + ".tgz");`,
+  );
+  fetchNodeLicense(folder, join(folder, "unneeded"));
+  expect(readFileSync(join(folder, "runtime/LICENSE"), "utf8")).toBe("Words of Node.js");
 });
