@@ -47,8 +47,11 @@ class NetworkAgent extends Agent {
     const { promise, resolve, reject } = Promise.withResolvers<Duplex>();
     const tunnels = new Agent({ proxyEnv: { https_proxy: proxy } });
     tunnels.createConnection({ ...options, timeout: LIMIT_MS }, (error, socket) => {
-      if (error) reject(error);
-      else resolve(socket.on("error", () => {}));
+      // Nobody else listens: the request doesn't have it yet, and never gets that of a proxy that has refused.
+      socket?.on("error", () => {});
+      if (!error) return resolve(socket);
+      socket?.destroy();
+      reject(error);
     });
     return promise;
   }

@@ -24,6 +24,9 @@ export function sayWhatBlocks(error: unknown, host = "对方"): string | undefin
     if (code === "CERT_HAS_EXPIRED" || code === "CERT_NOT_YET_VALID") {
       return `${host} 的证书不在有效期内（${code}）。请检查这台电脑的日期和时间，再重试。`;
     }
+    if (code === "ERR_TLS_CERT_ALTNAME_INVALID") {
+      return `${host} 出示的是别的网站的证书（${code}）。请检查地址；如果这个网络要先登录，如在酒店里，请在浏览器里登录，再重试。`;
+    }
   }
   return undefined;
 }

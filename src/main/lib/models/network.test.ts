@@ -1,11 +1,14 @@
+import dns from "node:dns";
+import { once } from "node:events";
 import { writeFileSync } from "node:fs";
-import { createServer as createProxy } from "node:http";
-import { createServer, request } from "node:https";
-import type { AddressInfo } from "node:net";
+import { createServer as createProxy, type IncomingMessage } from "node:http";
+import { type Agent, createServer, request } from "node:https";
+import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, type Mock, onTestFinished, test, vi } from "vitest";
 import { createSelfSignedCertificate } from "../../../../tests/browser/certificate.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { startProxy } from "./test-proxy-server.ts";
@@ -48,7 +51,7 @@ beforeEach(() => {
 });
 
 /** A server whose certificate only the system trusts. Its name is only known to proxies, unless it is "localhost". */
-async function startOffice(host: string, statuses: number[] = []) {
+async function startOffice(host: string, statuses: (number | Promise<number>)[] = []) {
   const certificate = createSelfSignedCertificate(host);
   const list = join(data.root, "trusted.pem");
   writeFileSync(list, certificate.cert);
@@ -57,11 +60,18 @@ async function startOffice(host: string, statuses: number[] = []) {
   const server = createServer(certificate, async (incoming, response) => {
     received.push(`${incoming.method} ${incoming.url} ${await text(incoming)}`.trim());
     const target = new URL(incoming.url!, "http://x").searchParams.get("to");
-    response.writeHead(target ? 307 : (statuses.shift() ?? 200), target ? { location: target } : {}).end("answer");
+    const status = target ? 307 : ((await statuses.shift()) ?? 200);
+    response.writeHead(status, target ? { location: target } : {}).end("answer");
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void server.close().closeAllConnections());
   return { origin: `https://${host}:${(server.address() as AddressInfo).port}`, received };
+}
+
+async function ask(address: string, agent: Agent | undefined): Promise<number | undefined> {
+  const sent = request(address, { agent, method: "PUT" }).end();
+  const [answer] = (await once(sent, "response")) as [IncomingMessage];
+  return answer.resume().statusCode;
 }
 
 async function openProxy() {
@@ -84,6 +94,9 @@ test.runIf(process.platform === "linux")(
     const moved = { method: "POST", body: "paid" };
     await expect(fetch(`${office.origin}/?to=https://nowhere.invalid`, moved)).rejects.toThrow("fetch failed");
     expect(office.received.toSorted()).toEqual(["POST / a", "POST / b", "POST /?to=https://nowhere.invalid paid"]);
+    const { sayWhatBlocks } = await import("./network-failure.ts");
+    const failure = await fetch(office.origin.replace("localhost", "127.0.0.1")).catch((error) => error);
+    expect(sayWhatBlocks(failure, "office")).toContain("别的网站的证书");
   },
 );
 
@@ -101,12 +114,7 @@ test.runIf(process.platform === "linux")(
     expect(system.questions).toBe(0);
 
     for (const words of ["first", "second"]) expect((await fetch(office.origin, streamed(words))).status).toBe(200);
-    const status = await new Promise((resolve, reject) => {
-      const options = { agent: agentFor(office.origin), method: "PUT" };
-      request(office.origin, options, (answer) => resolve(answer.resume().statusCode))
-        .on("error", reject)
-        .end();
-    });
+    const status = await ask(office.origin, agentFor(office.origin));
     expect([status, system.questions, office.received]).toEqual([200, 1, ["POST / first", "POST / second", "PUT /"]]);
 
     await proxy.close();
@@ -119,12 +127,20 @@ test.runIf(process.platform === "linux")(
 test.runIf(process.platform === "linux")(
   "a provider that refuses this country is asked through the system's proxy",
   async () => {
-    const office = await startOffice("office.invalid", [403, 200, 200, 403]);
+    const late = Promise.withResolvers<number>();
+    const office = await startOffice("office.invalid", [403, late.promise, 200, 200, 403]);
+    const resolve = vi.spyOn(dns, "lookup") as unknown as Mock;
+    resolve.mockImplementation((_name, _options, tell) => tell(null, [{ address: "127.0.0.1", family: 4 }]));
+    onTestFinished(() => resolve.mockRestore());
     const proxy = await openProxy();
     system.proxyUrl = `http://${proxy.address}`;
     const { fetchFromProvider } = await startIn();
-    const ask = async () => (await fetchFromProvider(office.origin, { method: "POST", body: "?" })).status;
-    expect([await ask(), await ask(), await ask()]).toEqual([403, 200, 200]);
+    const askProvider = async () => (await fetchFromProvider(office.origin, { method: "POST", body: "?" })).status;
+    // One of them is refused when the other has already found the proxy.
+    const both = [askProvider(), askProvider()];
+    await Promise.race(both);
+    late.resolve(403);
+    expect([...(await Promise.all(both)), await askProvider(), system.questions]).toEqual([200, 200, 403, 2]);
   },
 );
 
@@ -132,7 +148,9 @@ test.each<[environment: Record<string, string>, isUsed: boolean, questions: numb
   [{ HTTPS_PROXY: "PROXY" }, true, 0],
   [{ https_proxy: "http://PROXY", HTTPS_PROXY: "http://127.0.0.1:1" }, true, 0],
   [{ HTTP_PROXY: "PROXY", NO_PROXY: "other.invalid" }, true, 0],
+  [{ HTTPS_PROXY: "http://me:100%@PROXY" }, true, 0],
   [{ HTTPS_PROXY: "PROXY", NO_PROXY: "intra, .invalid" }, false, 0],
+  [{ NO_PROXY: ".invalid" }, false, 0],
   // Nobody can use these, so they count as none.
   [{ HTTPS_PROXY: "socks4://PROXY" }, false, 1],
   [{ HTTPS_PROXY: ":::" }, false, 1],
@@ -146,7 +164,11 @@ test.each<[environment: Record<string, string>, isUsed: boolean, questions: numb
 });
 
 test("a proxy that wants a password, and a certificate that nobody trusts, are told at once", async () => {
-  const proxy = createProxy().on("connect", (_request, socket) => socket.end("HTTP/1.1 407 Password\r\n\r\n"));
+  const proxy = createProxy().on("connect", async (_request, socket: Socket) => {
+    socket.on("error", () => {}).write("HTTP/1.1 407 Password\r\n\r\n");
+    await pause(20);
+    socket.resetAndDestroy();
+  });
   await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void proxy.close());
   const { sayWhatBlocks } = await import("./network-failure.ts");
@@ -157,4 +179,9 @@ test("a proxy that wants a password, and a certificate that nobody trusts, are t
   expect(await reasonOf("https://office.invalid")).toContain("用户名和密码（407）");
   expect(await reasonOf(office.origin)).toContain("不信任 office 的证书");
   expect(await reasonOf("https://localhost:65000")).toBeUndefined();
+  const { agentFor } = await import("./network-agent.ts");
+  const refusal = await ask("https://office.invalid", agentFor("https://office.invalid")).catch((error) => error);
+  expect(sayWhatBlocks(refusal)).toContain("用户名和密码（407）");
+  // An error of the connection that nobody heard would end this test.
+  await pause(100);
 });

@@ -111,16 +111,18 @@ const welcoming = new Set<string>();
  * asked through the system's proxy.
  */
 export async function fetchFromProvider(address: string, init: RequestInit): Promise<Response> {
-  const answer = await fetch(address, init);
   const url = new URL(address);
-  if (usesSystemProxy(url)) return answer;
-  if (answer.status !== 403) welcoming.add(url.origin);
-  if (welcoming.has(url.origin)) return answer;
+  const wasHelped = usesSystemProxy(url);
+  const answer = await fetch(address, init);
+  // Meanwhile, another request may have found the proxy.
+  const isHelped = usesSystemProxy(url);
+  if (answer.status !== 403 && !isHelped) welcoming.add(url.origin);
+  if (answer.status !== 403 || wasHelped || welcoming.has(url.origin)) return answer;
   const proxy = await findSystemProxy(url);
   if (!proxy) return answer;
   await answer.body?.cancel();
   keepProxy(url, proxy);
   const other = await fetch(address, init);
-  if (other.status === 403) forgetProxy(url);
+  if (other.status === 403 && !isHelped) forgetProxy(url);
   return other;
 }

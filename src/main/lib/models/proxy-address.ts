@@ -23,9 +23,14 @@ export function withProxyScheme(proxyUrl: string): string {
   return /^[a-z][a-z\d+.-]*:\/\//i.test(trimmed) ? trimmed : `http://${trimmed}`;
 }
 
-/** As the HTTP client wants it. What `curl` calls "socks5h", this client calls "socks5". */
+/**
+ * As the HTTP client wants it. What `curl` calls "socks5h", this client calls "socks5". It also fails with a password in
+ * which "%" stands for itself.
+ */
 export function forHttpClient(proxyUrl: string): string {
-  return withProxyScheme(proxyUrl).replace(/^socks5h:/i, "socks5:");
+  return withProxyScheme(proxyUrl)
+    .replace(/^socks5h:/i, "socks5:")
+    .replace(/%(?![\da-f]{2})/gi, "%25");
 }
 
 /** Without such a proxy, requests go out directly, while the HTTP client would refuse to be made for it. */

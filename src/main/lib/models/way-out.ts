@@ -21,7 +21,8 @@ interface ChosenProxies {
   exceptions: string[];
 }
 
-let chosen: ChosenProxies | undefined;
+let read: ChosenProxies | undefined;
+const chosen = () => (read ??= readEnvironment());
 
 function readEnvironment(): ChosenProxies {
   const plain = readProxy("HTTP_PROXY");
@@ -29,16 +30,20 @@ function readEnvironment(): ChosenProxies {
   return { plain, encrypted: readProxy("HTTPS_PROXY") ?? plain, exceptions };
 }
 
-/** The proxy that the environment names for the address. */
-function chosenProxy(url: URL): string | undefined {
-  chosen ??= readEnvironment();
-  const isPlain = url.protocol === "http:";
-  const port = url.port || (isPlain ? "80" : "443");
-  const isExcepted = chosen.exceptions.some((exception) => {
+/** No proxy may get these: this computer, and what the environment excepts. */
+function isExcepted(url: URL): boolean {
+  const port = url.port || (url.protocol === "http:" ? "80" : "443");
+  const isNamed = chosen().exceptions.some((exception) => {
     const [, host = "", onlyPort = port] = /^(?:\*?\.)?(.*?)(?::(\d+))?$/.exec(exception.toLowerCase()) ?? [];
     return exception === "*" || (onlyPort === port && `.${url.hostname}`.endsWith(`.${host}`));
   });
-  return isExcepted || isLoopback(url) ? undefined : isPlain ? chosen.plain : chosen.encrypted;
+  return isNamed || isLoopback(url);
+}
+
+/** The proxy that the environment names for the address. */
+function chosenProxy(url: URL): string | undefined {
+  if (isExcepted(url)) return undefined;
+  return url.protocol === "http:" ? chosen().plain : chosen().encrypted;
 }
 
 /** For each origin that only the system's proxy has reached. */
@@ -90,7 +95,7 @@ let asking: Promise<string | undefined> | undefined;
 
 /** Only for encrypted connections: of these, the proxy learns nothing but the host. */
 export async function findSystemProxy(url: URL): Promise<string | undefined> {
-  if (url.protocol !== "https:" || isLoopback(url) || chosen?.encrypted) return undefined;
+  if (url.protocol !== "https:" || isExcepted(url) || chosen().encrypted) return undefined;
   asking ??= import("./system-proxy-detector.ts")
     .then(({ detectSystemProxy }) => detectSystemProxy())
     .then(({ proxyUrl }) => (isUsableProxy(proxyUrl) ? forHttpClient(proxyUrl) : undefined))
