@@ -163,7 +163,7 @@ function tellMixedYears(
   const day = [...fields].find((field) => fresh.some((record) => workbook.isDate(source.cell(record, field))));
   if (day === undefined) return [];
   const monthOf = (record: number) => /^(\d{4})-(\d\d)/.exec(workbook.text(source.cell(record, day))) ?? [];
-  const years = new Set(old.flatMap((record) => monthOf(record)[1] ?? []));
+  const years = new Set<string | undefined>(old.flatMap((record) => monthOf(record)[1] ?? []));
   // Birthdays, and others whose years nobody wants to see.
   if (years.size > 2) return [];
   const begun = fresh.filter((record) => monthOf(record)[1] && !years.has(monthOf(record)[1]));
