@@ -48,20 +48,26 @@ function findPairs(text: string): [open: number, close: number][] {
   let isTaken = false;
   for (const { 0: piece, index } of text.matchAll(PIECE)) {
     if (piece !== "$$" || tables.some(([start, end]) => index >= start && index < end)) continue;
+    if (open < 0) {
+      open = index;
+      continue;
+    }
     const between = text.slice(open + 2, index);
     const isOneLine = !between.includes("\n");
     const isPair: boolean = isOneLine
       ? isLargeFormula(between) || (beginsLine(text, open) && ENDS_LINE.test(text.slice(index + 2)))
-      : beginsLine(text, open) || (!isTaken && !/\n\s*\n/.test(between));
-    isTaken = open >= 0 && !isPair && isOneLine && !isTaken;
-    if (open >= 0 && isPair) {
-      pairs.push([open, index]);
-      open = -1;
-    } else {
-      open = index;
-    }
+      : beginsLine(text, open) || (!isTaken && canGoOn(between));
+    isTaken = !isPair && isOneLine && !isTaken;
+    if (isPair) pairs.push([open, index]);
+    open = isPair ? -1 : index;
   }
   return pairs;
+}
+
+/** Whether a formula that begins after other text may end on a later line. Two prices in a list are none. */
+function canGoOn(between: string): boolean {
+  if (!between.trim() || /\n\s*\n/.test(between)) return false;
+  return isLargeFormula(between) || !/\n[ \t>]*(?:[-*+]|\d{1,9}[.)])\s[^\n]*$/.test(between);
 }
 
 function findTables(text: string): [start: number, end: number][] {

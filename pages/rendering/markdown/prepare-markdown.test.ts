@@ -42,6 +42,7 @@ it.each([
   ["code", "`$$x$$` 和\n\n~~~sh\necho $$ $$\n~~~\n\n````md\n```\n$$x$$\n```\n````"],
   ["code without a closing fence", "看：\n\n```sh\necho $$ \\(a\\) $$"],
   ["marks that belong to those before them on their lines", "- $$必填$$ 姓名\n- $$可选$$ 年龄"],
+  ["price levels in a list", "1. **甲** – $$ – 川菜\n2. **乙** – $$$ – 日料\n3. **丙** – $$ – 粤菜"],
   ["adjacent inline formulas", "$a$$b$ 和 $c$"],
   ["dollar signs that only look like a pair", "进程号是 $$ 。\n\n下一段又写 $$ 。"],
 ])("doesn't change %s", (_what, text) => expect(prepareMarkdown(text)).toBe(text));
