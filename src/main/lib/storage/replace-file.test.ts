@@ -87,3 +87,11 @@ test.each([
   expect([readFileSync(file, "utf8"), statSync(file).mode & 0o777]).toEqual([left, 0o775]);
   expect(readdirSync(folder).sort()).toEqual(names);
 });
+
+test("of two texts that are written at the same moment, one is whole", async () => {
+  const texts = ["long".repeat(10_000), "short".repeat(4000)];
+  for (let round = 0; round < 100; round++) {
+    await Promise.all(texts.map((text) => rewriteFile(file, text)));
+    expect(texts.includes(readFileSync(file, "utf8"))).toBe(true);
+  }
+});

@@ -58,31 +58,45 @@ async function writeInto(target: string, old: Stats, content: Content): Promise<
     const hasCopy = await writeCopy(copy, bytes);
     const { size } = await file.stat();
     isCopyNeeded = hasCopy;
-    // What is longer than the old text comes first: if there is no room for it, nothing is lost yet.
-    await writeAt(file, size, bytes.subarray(size)).catch(async (error) => {
+    try {
+      // What is longer than the old text comes first: if there is no room for it, nothing is lost yet.
+      await writeAt(file, size, bytes.subarray(size));
+      // File systems save a text early that has replaced all of another. Written over it, a power cut would mix them.
+      await file.truncate(0);
+    } catch (error) {
       await file.truncate(size);
       isCopyNeeded = hasCopy && !mustStay(old);
       throw error;
-    });
-    await writeAt(file, 0, bytes.subarray(0, size));
-    await file.truncate(bytes.length);
-    await file.sync();
+    }
+    await writeAt(file, 0, bytes);
+    // Another process may have written a longer text at the same moment, whose end would stay.
+    for (let round = 0; round < 9 && (await file.stat()).size > bytes.length; round++) {
+      await file.truncate(0);
+      await writeAt(file, 0, bytes);
+    }
   } catch (error) {
     if (isCopyNeeded) {
       // If it can't take the file's place, it stays beside it.
       await chmod(copy, old.mode);
       return renameWhenFree(copy, target);
     }
-    await rm(copy, { force: true });
+    await removeCopy(copy);
     throw error;
   }
-  await rm(copy, { force: true });
+  await removeCopy(copy);
+}
+
+/** A virus scanner may hold it. That is no failure: the text is written. */
+async function removeCopy(path: string): Promise<void> {
+  await rm(path, { force: true, recursive: true, maxRetries: 5, retryDelay: 50 }).catch((error) =>
+    console.warn("[replace-file] 副本仍在使用，没有删除:", path, error),
+  );
 }
 
 /** Only for the person's own eyes, as the file itself may be. Returns false if the folder takes no new file. */
 async function writeCopy(path: string, bytes: Uint8Array): Promise<boolean> {
   try {
-    await writeFile(path, bytes, { flag: "wx", flush: true, mode: 0o600 });
+    await writeFile(path, bytes, { flag: "wx", mode: 0o600 });
     return true;
   } catch (error) {
     if (CLOSED_FOLDER.includes(fsErrorCode(error) ?? "")) return false;
