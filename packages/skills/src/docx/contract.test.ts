@@ -2,7 +2,7 @@
 import { openDocument } from "@velmora/documents/word/document.ts";
 import { NAMESPACES } from "@velmora/documents/xml.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
-import { expect, test, vi } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
@@ -272,19 +272,46 @@ test("new clauses, tables and rows don't count as somebody's tracked changes", a
   expect(count(xml)).toBe(count(kept));
 });
 
-test.each<[string, string, WordOperation]>([
-  ["a new clause between two that somebody has split", "ins", { op: "insert", after: 1, text: "验收后付款。" }],
-  ["a new clause between two that somebody has joined", "del", { op: "insert", after: 1, text: "验收后付款。" }],
-  ["a new clause behind one that goes altogether", "ins", { op: "insert", after: 2, text: "验收后付款。" }],
-  ["the clause behind a deleted one", "ins", { op: "delete", block: 2 }],
-  ["a clause that is written anew", "ins", { op: "text", block: 2, with: "验收后付款。" }],
-])("%s doesn't run into the one before it later", async (_, kind, operation) => {
-  const body =
-    [run("甲方供货。"), inserted("乙方付款。")].map((text) => ending(kind, text)).join("") +
-    clause(0, run("丙方担保。"));
-  const { xml } = change(await contract(body), operation);
-  const ends = Array.from(xml.matchAll(/<w:p>.*?<\/w:p>/g), ([one]) => /<w:rPr><w:(ins|del)/.test(one));
-  expect(ends[operation.op === "insert" ? operation.after - 1 : 0]).toBe(false);
+/** How the paragraphs read once somebody's insertions are refused ("ins"), or the deletions accepted ("del"). */
+function settled(xml: string, kind: string): string {
+  const texts = Array.from(xml.matchAll(/<w:p>.*?<\/w:p>/g), ([one]) => {
+    const left = one.replace(new RegExp(`<w:${kind} [^>]*[^/]>.*?</w:${kind}>`, "g"), "").replace(/<[^>]+>/g, "");
+    return left + (new RegExp(`<w:rPr><w:${kind} `).test(one) ? "" : "/");
+  });
+  return texts.join("");
+}
+
+const insertNew = (after: number): WordOperation => ({ op: "insert", after, text: "新" });
+const writeNew = (block: number): WordOperation => ({ op: "text", block, with: "新" });
+
+describe.each(["ins", "del"])("once tracked changes (%s) are settled", (kind) => {
+  const gone = `${by(kind)}>${run("乙")}</w:${kind}>`;
+  const [kept, last] = ["甲", "丙"].map((text) => `<w:p>${run(text)}</w:p>`) as [string, string];
+  // Word tracks the end of the clause before a new one if somebody has begun to write there.
+  const behind = `${ending(kind, run("甲"))}<w:p>${gone}</w:p>${last}`;
+  const between = kept + ending(kind, gone) + last;
+  const split = ending(kind, run("甲")) + last;
+
+  test.each<[string, string, WordOperation, string]>([
+    ["a new clause between one and theirs stands alone", behind, insertNew(1), "甲/新/丙/"],
+    ["a new clause behind theirs stands alone", behind, insertNew(2), "甲/新/丙/"],
+    ["a new clause behind theirs that left none before it stands alone", between, insertNew(2), "甲/新/丙/"],
+    ["a new clause between two that they have split or joined stands alone", split, insertNew(1), "甲/新/丙/"],
+    ["a clause before theirs that is written anew leaves nothing of theirs", behind, writeNew(1), "新/丙/"],
+    ["theirs that is written anew stands alone", behind, writeNew(2), "甲/新/丙/"],
+    ["theirs with an end of its own that is written anew stands alone", between, writeNew(2), "甲/新/丙/"],
+    ["what they have split or joined stays so", split, writeNew(2), "甲新/"],
+    ["the clause before a deleted one stands alone", behind, { op: "delete", block: 2 }, "甲/丙/"],
+  ])("%s", async (_, body, operation, expected) => {
+    expect(settled(change(await contract(body), operation).xml, kind)).toBe(expected);
+  });
+});
+
+test("a new clause behind a deleted one looks like the one before that", async () => {
+  const deleted = clause(1, `${by("del")}><w:r><w:delText>保密期五年</w:delText></w:r></w:del>`);
+  const body = clause(0, run("保密")) + clause(1, run("双方保密")) + deleted + clause(0, run("其他"));
+  const { text } = change(await contract(body, CLAUSES), { op: "insert", after: 3, text: "长期有效" });
+  expect(text).toMatch(/2 长期有效|3 长期有效/);
 });
 
 test("whoever changes words in somebody's insertion learns whose it is", async () => {

@@ -45,7 +45,7 @@ import { deleteComment } from "./comments.ts";
 import { dropNumber, formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
 import { cutTables, findModel, plainTable, tableLike } from "./new-table.ts";
-import { createWords, DELETED, keepsWords, settleEnd, type Words } from "./new-words.ts";
+import { createWords, DELETED, keepsWords, passOnEnd, settleEnd, settleEnds, type Words } from "./new-words.ts";
 import { watchNumbers } from "./own-numbers.ts";
 import { pictureXml } from "./picture-xml.ts";
 import { watchReferences } from "./references.ts";
@@ -143,20 +143,22 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 
   function put(nodes: readonly Element[], after: number): void {
     const anchor = after === 0 ? undefined : block(after);
-    if (anchor) settleEnd(anchor);
     const added = addedBehind.get(anchor) ?? [];
     addedBehind.set(anchor, added);
+    const before = added.at(-1) ?? anchor;
     for (const node of nodes) {
       const behind = added.at(-1) ?? anchor;
       if (behind) insertAfter(node, behind);
       else body.insertBefore(node, body.firstChild);
       added.push(node);
     }
+    const last = nodes.at(-1);
+    if (before && last) passOnEnd(before, last);
   }
 
-  function settleBefore(number: number): void {
+  function blockBefore(number: number): Element | undefined {
     const before = blocks[number - 2];
-    if (before?.parentNode) settleEnd(before);
+    return before?.parentNode ? before : undefined;
   }
 
   /** Whether the element is an ordinary paragraph: neither a heading nor a caption. */
@@ -192,10 +194,15 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     return found;
   }
 
+  /** Whether somebody has deleted all its words, so that it isn't shown any more. */
+  const isDeleted = (element: Element) =>
+    isElement(element, "w:p") && Boolean(element.textContent?.trim()) && !keepsWords(element, DELETED);
+
   /** Returns the element whose formatting new text gets: by default, the one beside it. */
   function model(after: number, like: number | undefined): Element {
     if (like !== undefined) return paragraph(like);
-    const near = [blocks[after - 1], ...blocks.slice(after), ...blocks.slice(0, after).reverse()].find(isPlain);
+    const place = blocks.slice(0, after).findLastIndex((block) => !isDeleted(block)) + 1;
+    const near = [blocks[place - 1], ...blocks.slice(place), ...blocks.slice(0, place).reverse()].find(isPlain);
     return near ?? create(body, "w:p");
   }
 
@@ -219,8 +226,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       }
       case "text": {
         const before = quoteStart(paragraph(operation.block), "w");
-        settleBefore(operation.block);
+        const keepEnds = settleEnds(paragraph(operation.block), blockBefore(operation.block));
         words.write(paragraph(operation.block), operation.with, [operation.drop ?? []].flat());
+        keepEnds();
         return `改写第 ${operation.block} 块，原来是${before}`;
       }
       case "insert": {
@@ -244,7 +252,8 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { block: from, to = from } = operation;
         const doomed = blocksFrom(from, to);
         const texts = [...new Set([doomed[0]!, doomed.at(-1)!])].map((one) => quoteStart(one, "w")).join("到");
-        settleBefore(from);
+        const before = blockBefore(from);
+        if (before) settleEnd(before, doomed.at(-1)!);
         for (const element of doomed) removeBlock(element);
         return `删除第 ${from}${to > from ? `–${to}` : ""} 块：${texts}`;
       }

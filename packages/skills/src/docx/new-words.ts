@@ -11,6 +11,7 @@ import {
   create,
   descendants,
   type Element,
+  insert,
   insertAfter,
   isElement,
   type Name,
@@ -259,22 +260,77 @@ export const keepsWords = (part: Node, without: readonly Name[]): boolean =>
   );
 
 /**
- * Called when something new follows a paragraph, or the next one is deleted or written anew. Whoever has split the two or
- * joined them has tracked that at the paragraph's end: once it is refused or accepted, the paragraph would run into whatever
- * follows now.
+ * What somebody has tracked at the end of a paragraph, by splitting it or joining it with the next one. Once that is refused or
+ * accepted, the two are one.
  */
-export function settleEnd(paragraph: Element): void {
+const endsOf = (block: Element | undefined, names: readonly Name[]) =>
+  names.flatMap((name) => childElements(child(block, "w:pPr", "w:rPr"), name));
+
+/** Whether the paragraph will be one with words in it or before it. Paragraphs that go altogether have none. */
+function joinsWordsBefore(paragraph: Element, names: readonly Name[]): boolean {
+  const blocks = listBlocks(paragraph.parentNode!);
+  const decisive = blocks
+    .slice(0, blocks.indexOf(paragraph) + 1)
+    .findLast((block) => endsOf(block, names).length === 0 || keepsWords(block, names));
+  return endsOf(decisive, names).length > 0;
+}
+
+/** Whether a paragraph with a tracked end would be one with words behind it. */
+function joinsWordsAfter(paragraph: Element, names: readonly Name[]): boolean {
+  const blocks = listBlocks(paragraph.parentNode!);
+  const decisive = blocks
+    .slice(blocks.indexOf(paragraph) + 1)
+    .find((block) => endsOf(block, names).length === 0 || keepsWords(block, names));
+  return !decisive || keepsWords(decisive, names);
+}
+
+function addEnds(paragraph: Element, ends: readonly Element[]): void {
+  if (ends.length === 0) return;
+  const place = child(paragraph, "w:pPr") ?? insert(paragraph, create(paragraph, "w:pPr"), paragraph.firstChild);
+  const next = childElements(place).find(({ localName }) => /^(sectPr|pPrChange)$/.test(localName!));
+  const look = child(place, "w:rPr") ?? insert(place, create(place, "w:rPr"), next);
+  for (const end of ends.toReversed()) insert(look, end, look.firstChild);
+}
+
+/** Paragraphs that become one get the look of the last. */
+const looksLike = (one: Element, other: Element | undefined) =>
+  (["w:pStyle", "w:numPr"] as const).every(
+    (name) => String(child(one, "w:pPr", name) ?? "") === String(child(other, "w:pPr", name) ?? ""),
+  );
+
+/**
+ * Called when something new, up to `last`, has come behind a paragraph, which must not run into it. If somebody's clause
+ * follows that may go altogether, it then leaves the new one.
+ */
+export function passOnEnd(paragraph: Element, last: Element): void {
   for (const names of [INSERTED, DELETED]) {
-    const changes = (block: Element) => names.flatMap((name) => childElements(child(block, "w:pPr", "w:rPr"), name));
-    const own = changes(paragraph);
-    if (own.length === 0) continue;
-    const blocks = listBlocks(paragraph.parentNode!);
-    // Paragraphs that go altogether leave the one before them.
-    const left = blocks
-      .slice(0, blocks.indexOf(paragraph) + 1)
-      .findLast((block) => changes(block).length === 0 || keepsWords(block, names));
-    if (left && changes(left).length > 0) own.forEach(remove);
+    const ends = endsOf(paragraph, names);
+    if (ends.length === 0 || !joinsWordsBefore(paragraph, names)) continue;
+    ends.forEach(remove);
+    const blocks = listBlocks(last.parentNode!);
+    const isAlike = isElement(last, "w:p") && looksLike(last, blocks[blocks.indexOf(last) + 1]);
+    if (isAlike && !joinsWordsAfter(last, names)) addEnds(last, ends);
   }
+}
+
+/** Called before blocks are deleted: the one before them must not run into what follows. */
+export function settleEnd(before: Element, lastDeleted: Element): void {
+  for (const names of [INSERTED, DELETED])
+    if (endsOf(lastDeleted, names).length === 0 && joinsWordsBefore(before, names))
+      endsOf(before, names).forEach(remove);
+}
+
+/**
+ * Called before a clause is written anew. One that was somebody's insertion, or deleted, must then stand alone. Returns what
+ * puts back the tracked end that it keeps.
+ */
+export function settleEnds(paragraph: Element, before: Element | undefined): () => void {
+  const kept = [INSERTED, DELETED].flatMap((names) => {
+    const isWhole = !keepsWords(paragraph, names);
+    if (isWhole && before && joinsWordsBefore(before, names)) endsOf(before, names).forEach(remove);
+    return isWhole && joinsWordsAfter(paragraph, names) ? [] : endsOf(paragraph, names);
+  });
+  return () => addEnds(paragraph, kept);
 }
 
 /** Removes a note or formula from its paragraph, and returns it in an element of its own with the same formatting. */
