@@ -11,7 +11,7 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { beforeEach, expect, type Mock, onTestFinished, test, vi } from "vitest";
 import { createSelfSignedCertificate } from "../../../../tests/browser/certificate.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
-import { startProxy } from "./test-proxy-server.ts";
+import { startProxy, startTarget } from "./test-proxy-server.ts";
 
 const system = vi.hoisted(() => ({ proxyUrl: "", questions: 0 }));
 vi.mock("./system-proxy-detector.ts", () => ({
@@ -74,8 +74,8 @@ async function ask(address: string, agent: Agent | undefined): Promise<number | 
   return answer.resume().statusCode;
 }
 
-async function openProxy() {
-  const proxy = await startProxy();
+async function openProxy(options?: Parameters<typeof startProxy>[0]) {
+  const proxy = await startProxy(options);
   onTestFinished(() => proxy.close());
   return proxy;
 }
@@ -162,6 +162,18 @@ test.each<[environment: Record<string, string>, isUsed: boolean, questions: numb
   expect(proxy.seen).toEqual(isUsed ? ["CONNECT office.invalid:65000"] : []);
   expect(system.questions).toBe(questions);
 });
+
+test.each([false, true])(
+  "an unencrypted request goes through a tunnel; the proxy refuses that: %j",
+  async (refused) => {
+    const [proxy, target] = [await openProxy({ refusesTunnels: refused }), await startTarget()];
+    onTestFinished(() => target.close());
+    await startIn({ HTTP_PROXY: proxy.address });
+    const host = target.address.replace("127.0.0.1", "office.invalid");
+    expect(await (await fetch(`http://${host}/`, streamed("words"))).text()).toBe("5");
+    expect(proxy.seen).toEqual([`CONNECT ${host}`, ...(refused ? [`POST http://${host}/`] : [])]);
+  },
+);
 
 test("a proxy that wants a password, and a certificate that nobody trusts, are told at once", async () => {
   const proxy = createProxy().on("connect", async (_request, socket: Socket) => {

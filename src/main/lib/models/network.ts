@@ -35,7 +35,9 @@ class Way implements Sender {
     const url = new URL(String(options.origin));
     const connected = given
       ? withSystemTrust(() => connect(given, request, handler))
-      : findWay(url, (proxy) => connect(proxy ? proxySender(proxy) : directSender(), request, handler));
+      : findWay(url, (proxy) =>
+          proxy ? connectThrough(proxy, request, handler) : connect(directSender(), request, handler),
+        );
     connected.catch((error) => {
       const { onError, onResponseError } = handler as unknown as Handler;
       if (onError) onError.call(handler, error);
@@ -72,18 +74,33 @@ function connect(sender: Sender, request: Options, handler: Dispatcher.DispatchH
   });
 }
 
+/**
+ * Also unencrypted requests go through a tunnel: else some proxies read the answer, and hand it on when it has ended. Others
+ * refuse such tunnels (400, 403, 405), and get the request itself.
+ */
+async function connectThrough(proxy: string, request: Options, handler: Dispatcher.DispatchHandler): Promise<void> {
+  try {
+    await connect(proxySender(proxy, true), request, handler);
+  } catch (error) {
+    const isRefused = /^Proxy response \(4/.test((error as Error).message);
+    if (!isRefused || !String(request.origin).startsWith("http:")) throw error;
+    await connect(proxySender(proxy, false), request, handler);
+  }
+}
+
 /** How long a proxy may take to reach a host. Its own limit is often a minute. */
 const PROXY_LIMIT_MS = 15_000;
 const proxySenders = new Map<string, Sender>();
 
-function proxySender(address: string): Sender {
-  const known = proxySenders.get(address);
+function proxySender(address: string, proxyTunnel: boolean): Sender {
+  const key = `${proxyTunnel} ${address}`;
+  const known = proxySenders.get(key);
   if (known) return known;
   const { Pool, ProxyAgent } = loadUndici();
   const clientFactory = (origin: URL, options: object) =>
     new Pool(origin, { ...options, headersTimeout: PROXY_LIMIT_MS });
-  const sender = forNodeFetch(new ProxyAgent({ uri: address, clientFactory }));
-  proxySenders.set(address, sender);
+  const sender = forNodeFetch(new ProxyAgent({ uri: address, proxyTunnel, clientFactory }));
+  proxySenders.set(key, sender);
   return sender;
 }
 

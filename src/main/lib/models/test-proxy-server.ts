@@ -1,4 +1,4 @@
-// A small proxy that notes what passes through it, and a target that says what it received.
+// A small proxy that notes what passes through it, and a target that says what it received. All names lead to this computer.
 import { createServer, request as forward, type IncomingMessage, type Server } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 
@@ -12,12 +12,13 @@ export interface TestServer {
   close(): Promise<void>;
 }
 
-export function startProxy(): Promise<TestServer> {
+export function startProxy({ refusesTunnels = false } = {}): Promise<TestServer> {
   return start((server, note) => {
     server.on("request", (incoming, response) => {
       note(incoming);
       const { "proxy-authorization": _, ...headers } = incoming.headers;
-      const outgoing = forward(incoming.url!, { method: incoming.method, headers }, (answer) => {
+      const options = { method: incoming.method, headers, hostname: "127.0.0.1" };
+      const outgoing = forward(incoming.url!, options, (answer) => {
         response.writeHead(answer.statusCode!, answer.headers);
         answer.pipe(response);
       });
@@ -26,8 +27,8 @@ export function startProxy(): Promise<TestServer> {
     });
     server.on("connect", (incoming, socket, head) => {
       note(incoming);
+      if (refusesTunnels) return void socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
       const target = new URL(`http://${incoming.url}`);
-      // Only the proxy knows where a name is.
       const upstream = connect(Number(target.port), "127.0.0.1", () => {
         socket.write("HTTP/1.1 200 OK\r\n\r\n");
         upstream.write(head);
