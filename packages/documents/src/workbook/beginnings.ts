@@ -18,15 +18,21 @@ export interface Rest {
 const UNNEEDED = /^(docProps|customXml|xl\/(charts|drawings|embeddings|media|pivot\w+|printerSettings|theme))\//i;
 const PACKED = { level: 0 } as const;
 
-/** `sheets` are the names of their parts, and `unpacked` those that are known already. */
+interface Wish {
+  /** The names of their parts. */
+  sheets: readonly string[];
+  /** The parts that are known already. */
+  unpacked: ReadonlyMap<string, Buffer>;
+  mostRows: number;
+  /** Whether the formulas further below are asked for, too. */
+  needsFormulas: boolean;
+}
+
+/** Undefined if the beginnings aren't enough. */
 export async function openBeginnings(
   book: OfficePackage,
-  {
-    sheets,
-    unpacked,
-    mostRows,
-  }: { sheets: readonly string[]; unpacked: ReadonlyMap<string, Buffer>; mostRows: number },
-): Promise<Workbook> {
+  { sheets, unpacked, mostRows, needsFormulas }: Wish,
+): Promise<Workbook | undefined> {
   const sheetKeys = new Set(sheets.map(partKey));
   const known = new Map([...unpacked].map(([part, bytes]) => [partKey(part), bytes]));
   const rests = new Map<string, Rest | undefined>();
@@ -35,6 +41,7 @@ export async function openBeginnings(
     const key = partKey(name);
     const bytes = known.get(key) ?? (await book.bytes(name));
     const { beginning, rest } = sheetKeys.has(key) ? cutRows(bytes, mostRows) : { beginning: bytes };
+    if (needsFormulas && rest?.hasFormulas) return undefined;
     parts[name] = beginning;
     rests.set(key, rest);
   }

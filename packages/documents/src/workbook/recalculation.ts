@@ -36,26 +36,33 @@ export class Recalculation {
   /** New formulas that need their own result. */
   readonly #circular = new Set<Cell>();
 
-  /** Random results that stay, since nobody expects another lot to be drawn when a workbook is only read. */
-  readonly #drawn = new Set<Cell>();
-
+  readonly #isRestless: (formula: string) => boolean;
+  readonly #isRandom: (formula: string) => boolean;
   readonly #until: number;
+  /** For a workbook that nobody changes. What its formulas gave is only worked out for those that give something else now. */
+  readonly #unchanged: Calculation | undefined;
 
   /** Made before the first change. A `reading` is for a workbook that nobody changes. It fails if it takes longer. */
   constructor(workbook: Workbook, reading?: { mostMs: number }) {
     this.#workbook = workbook;
     this.#until = performance.now() + (reading?.mostMs ?? Number.POSITIVE_INFINITY);
-    const isRestless = findIn(workbook, RESTLESS);
-    const isRandom = findIn(workbook, RANDOM);
+    this.#isRestless = findIn(workbook, RESTLESS);
+    this.#isRandom = findIn(workbook, RANDOM);
     const calculation = new Calculation(new Book(workbook), { fromStored: true });
+    if (reading) {
+      this.#unchanged = calculation;
+      return;
+    }
     for (const { place, cell } of this.#calculated(calculation)) {
       if (!hasResult(cell)) continue;
       if (!this.#isError(cell)) this.#sound.add(cell);
-      const formula = calculation.formulaOf(place)!;
-      if (reading && isRandom(formula)) this.#drawn.add(cell);
-      else if (!isRestless(formula))
-        this.#trials.set(cell, { stored: workbook.value(cell) ?? null, own: calculation.result(place) });
+      this.#try(calculation, cell, place);
     }
+  }
+
+  #try(calculation: Calculation, cell: Cell, place: Place): void {
+    if (!this.#isRestless(calculation.formulaOf(place)!))
+      this.#trials.set(cell, { stored: this.#workbook.value(cell) ?? null, own: calculation.result(place) });
   }
 
   /** Called for each cell that gets a new formula. */
@@ -78,13 +85,16 @@ export class Recalculation {
   calculate(): boolean {
     const book = new Book(this.#workbook);
     const calculation = new Calculation(book, {
-      settle: (cell, result, isCircular) => this.#settle(cell, result, isCircular),
+      settle: (cell, result, isCircular, place) => this.#settle(cell, result, isCircular, place),
       isNew: (cell) => this.#written.has(cell),
     });
+    const changed: { cell: Cell; place: Place; result: Result }[] = [];
     for (const { place, cell } of this.#calculated(calculation)) {
       const result = calculation.result(place);
       const stored = hasResult(cell) ? (this.#workbook.value(cell) ?? null) : undefined;
-      if (stored !== undefined && isSame(stored, result)) continue;
+      if (stored === undefined || !isSame(stored, result)) changed.push({ cell, place, result });
+    }
+    for (const { cell, place, result } of changed) {
       this.#workbook.setResult(cell, result instanceof Unknown ? undefined : (result ?? undefined));
       this.#workbook.sheets[place.sheet]!.touch();
     }
@@ -108,13 +118,18 @@ export class Recalculation {
    * Decides which result a cell gets. The stored one is kept as long as this program calculates the same as before the
    * change, and always if that differed from Excel's result.
    */
-  #settle(cell: Cell, result: Result, isCircular: boolean): Result {
-    const trial = this.#trials.get(cell);
+  #settle(cell: Cell, result: Result, isCircular: boolean, place: Place): Result {
     this.#outdated.delete(cell);
     this.#circular.delete(cell);
+    if (this.#unchanged && hasResult(cell)) {
+      const stored = this.#workbook.value(cell) ?? null;
+      // Nobody expects another lot to be drawn when a workbook is only read.
+      if (isSame(stored, result) || this.#isRandom(this.#unchanged.formulaOf(place)!)) return stored;
+      this.#try(this.#unchanged, cell, place);
+    }
+    const trial = this.#trials.get(cell);
     if (!trial) {
       const stored = hasResult(cell) && !this.#written.has(cell) ? (this.#workbook.value(cell) ?? null) : undefined;
-      if (stored !== undefined && this.#drawn.has(cell)) return stored;
       // A formula may note when something was entered, by looking at its own result.
       if (stored !== undefined && (result instanceof Unknown || isCircular)) {
         if (!isSame(stored, result)) this.#outdated.add(cell);

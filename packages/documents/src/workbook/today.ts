@@ -47,9 +47,13 @@ async function calculateBeginnings(
   mostRows: number,
 ): Promise<Workbook | undefined> {
   const [{ openBeginnings }, results] = await Promise.all([import("./beginnings.ts"), import("./missing-results.ts")]);
-  // Some of the rows may be empty.
-  const workbook = await openBeginnings(book, { sheets, unpacked, mostRows: 2 * Math.min(mostRows, LONGEST_HEAD) });
-  // Whoever reads all rows gets those without formulas from the file.
-  const isEnough = mostRows <= LONGEST_HEAD || !workbook.sheets.some(({ rest }) => rest?.hasFormulas);
-  return isEnough && results.bringBeginningsToToday(workbook) ? workbook : undefined;
+  const workbook = await openBeginnings(book, {
+    sheets,
+    unpacked,
+    // Some of the rows may be empty.
+    mostRows: 2 * Math.min(mostRows, LONGEST_HEAD),
+    // Whoever reads all rows gets those without formulas from the file.
+    needsFormulas: mostRows > LONGEST_HEAD,
+  });
+  return workbook && results.bringBeginningsToToday(workbook) ? workbook : undefined;
 }

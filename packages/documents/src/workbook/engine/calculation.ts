@@ -39,7 +39,7 @@ export interface Wishes {
   /** Formulas take the stored results of others. */
   fromStored?: boolean;
   /** Decides what is finally stored for a cell. */
-  settle?(cell: Cell, result: Scalar | Unknown, isCircular: boolean): Scalar | Unknown;
+  settle?(cell: Cell, result: Scalar | Unknown, isCircular: boolean, place: Place): Scalar | Unknown;
   /** Whether a formula is new. It may have to be an array formula to work. */
   isNew?(cell: Cell): boolean;
 }
@@ -127,7 +127,7 @@ export class Calculation implements Evaluator {
     if (this.#waiting.size >= DEEPEST) throw new TooDeep(place);
     this.#waiting.add(cell);
     const result = this.#workOut(cell, place);
-    const settled = this.#wishes.settle?.(cell, result, this.#circular.has(cell)) ?? result;
+    const settled = this.#wishes.settle?.(cell, result, this.#circular.has(cell), place) ?? result;
     this.#waiting.delete(cell);
     this.#results.set(cell, settled);
     return settled;
@@ -140,7 +140,7 @@ export class Calculation implements Evaluator {
     const all = this.#arrays.get(this.book.cell(owner)!) ?? first;
     const own = all instanceof Grid ? (all.at(place.row - owner.row, place.column - owner.column) ?? 0) : all;
     if (!cell) return own;
-    const settled = this.#wishes.settle?.(cell, own, false) ?? own;
+    const settled = this.#wishes.settle?.(cell, own, false, place) ?? own;
     this.#results.set(cell, settled);
     return settled;
   }
