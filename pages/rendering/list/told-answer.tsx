@@ -33,7 +33,7 @@ export function ToldAnswer({ isRunning }: { isRunning: boolean }) {
     timer.current = setTimeout(tell, SETTLED_MS);
   }, [isRunning]);
   useEffect(() => () => clearTimeout(timer.current), []);
-  return <div ref={place} role="status" className="sr-only select-none whitespace-pre-wrap" />;
+  return <div ref={place} role="status" className="sr-only select-none whitespace-pre" />;
 }
 
 /** An element's text only has its line breaks while it is part of the page, so it is put into that place for the moment. */
