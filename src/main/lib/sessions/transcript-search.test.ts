@@ -42,21 +42,26 @@ test.each([true, false])(
 );
 
 test("a word is found however the transcript has it written", async () => {
-  using sessions = openSessions(2);
+  using sessions = openSessions(3);
   const said = [
     String.raw`"净额"在 C:\资料\2024，👨‍👩‍👧 a.b*(c)[1] $5^2|x+? 100%`,
     "ＡＢＣ ÉTÉ e\u0301 TAKSİ İZMIR ΟΔΟΣ 第一行\n第二行",
     `请核对@file:${encodeURIComponent("/home/lin/ОТЧЁТ 报价(终).xlsx")}里的数，问&agent:a-1~${encodeURIComponent("研究员")}，`,
-    `按/skill:${encodeURIComponent("表格")} 做`,
+    `按/skill:${encodeURIComponent("表格")} 做，见 &todo:1b2c`,
   ].join("\n");
   writeLines("s0", [{ id: "m", role: "user", content: said, createdAt: 1 }]);
   writeLines("s1", [assistantLine("a", "x"), userLine("u", said)]);
+  const escaped = (sign: string) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`;
+  const byOtherProgram = JSON.stringify(userLine("u", said))
+    .replace(/[^ -~]/g, escaped)
+    .replaceAll('":', '": ');
+  writeLines("s2", [byOtherProgram]);
   const words = [
     ...[`"净额"在`, String.raw`c:\资料\2024，`, "👨‍👩‍👧", "a.b*(c)[1]", "$5^2|x+?", "100%"],
     ...["ａｂｃ", "été", "e\u0301", "taksi", "İzmir", "οδος", "第一行 第二行"],
-    ...["отчёт", "请核对@отчёт", "报价(终).xlsx里的数", "问@研究员，", "按表格"],
+    ...["отчёт", "请核对@отчёт", "报价(终).xlsx里的数", "问@研究员，", "按表格", "todo"],
   ];
-  for (const word of words) expect(await sessions.find(word), word).toEqual(["s1", "s0"]);
+  for (const word of words) expect(await sessions.find(word), word).toEqual(["s2", "s1", "s0"]);
   expect(await sessions.find("第一行第二行")).toEqual([]);
 });
 
@@ -83,4 +88,7 @@ test("sessions are found by the files that they have made", async () => {
   expect(await sessions.findSessionsNaming("报价")).toEqual(["s3", "s1"]);
   expect(await sessions.findSessionsNaming("XLSX 年度")).toEqual(["s3", "s1"]);
   expect(await sessions.findSessionsNaming(" ")).toEqual([]);
+  // Somebody types on.
+  const findings = ["报", "报价"].map(sessions.findSessionsNaming);
+  expect(await Promise.all(findings)).toEqual([[], ["s3", "s1"]]);
 });
