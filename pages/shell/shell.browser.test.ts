@@ -360,6 +360,7 @@ it("the palette finds an old result while it still reads all others, and says th
   await text("还在翻看以前的成果，找到就会列出来…").waitFor();
   await field.fill("旧报价");
   await page.getByRole("option", { name: "旧报价.xlsx" }).waitFor();
+  expect(await text("还在翻看以前的成果，找到就会列出来…").count()).toBe(1);
 });
 
 it("text that is typed while the palette is loading isn't sent from the composer", async () => {

@@ -160,14 +160,15 @@ function PaletteBody({ leave }: { leave(): void }) {
             </div>
           ))}
         </div>
-        {entries.length === 0 && (
+        {entries.length === 0 && (content.hasSearched || !isReadingResults) && (
           <p className="px-3 py-6 text-center text-ink-soft text-sm">
             {content.hasSearched
               ? "工作里的内容也翻查过了，没有找到。换个关键词，或让Velmora按你的描述找。"
-              : isReadingResults
-                ? "还在翻看以前的成果，找到就会列出来…"
-                : `没有找到匹配项。换个关键词${canSearch ? "，或查找工作里的内容" : "试试"}。`}
+              : `没有找到匹配项。换个关键词${canSearch ? "，或查找工作里的内容" : "试试"}。`}
           </p>
+        )}
+        {wanted && isReadingResults && (
+          <p className="px-3 py-6 text-center text-ink-soft text-sm">还在翻看以前的成果，找到就会列出来…</p>
         )}
       </div>
       {canSearch && (
