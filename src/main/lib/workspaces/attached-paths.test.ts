@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "no
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { findAllGitRoots, getMainRepoRoot } from "../files/git-roots.ts";
+import { awayDisks } from "../storage/away-disks.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { createAgentWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import {
@@ -56,6 +57,17 @@ test("paths are attached once, and forgotten at the start after they are gone", 
   expect([getWorkspaceAttachedDirectories("a"), getWorkspaceAttachedFiles("a")]).toEqual([[docs], []]);
   expect(stored()).toEqual({ attachedDirectories: [docs] });
   expect(detachWorkspaceDirectory("a", docs)).toEqual([]);
+});
+
+test("a file that is back before the looks at all others are over stays attached", async () => {
+  const back = join(folder("docs"), "back.md");
+  attachWorkspaceFile("a", back);
+  attachWorkspaceFile("a", join(root, "gone.md"));
+  vi.spyOn(awayDisks, "ask").mockImplementation(async (paths) => {
+    if (paths.includes(back)) writeFileSync(back, "");
+  });
+  expect(await cleanupStaleWorkspaceAttachedPaths()).toBe(1);
+  expect(getWorkspaceAttachedFiles("a")).toEqual([back]);
 });
 
 test("what has not the right form counts as absent", () => {

@@ -5,6 +5,7 @@ import { basename } from "node:path";
 import type { WorkspaceConfig, WorktreeRepo } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { findAllGitRoots, normalizeGitRoot } from "../files/git-roots.ts";
+import { awayDisks, isGone } from "../storage/away-disks.ts";
 import { findGone } from "../storage/find-gone.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { withPauses } from "../storage/with-pauses.ts";
@@ -97,7 +98,10 @@ export async function cleanupStaleWorkspaceAttachedPaths(): Promise<number> {
   let removed = 0;
   for await (const { slug } of withPauses(listAgentWorkspaces())) {
     const { attachedDirectories = [], attachedFiles = [] } = read(slug);
-    const stale = await findGone([...attachedDirectories, ...attachedFiles]);
+    const gone = [...(await findGone([...attachedDirectories, ...attachedFiles]))];
+    await awayDisks.ask(gone);
+    // The looks take a while, and some may be back.
+    const stale = new Set(gone.filter(isGone));
     if (stale.size === 0) continue;
     const keep = (paths: string[] = []) => {
       const present = paths.filter((path) => !stale.has(path));
