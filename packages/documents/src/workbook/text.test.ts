@@ -92,7 +92,7 @@ test("what depends on today is told as of today, and all else as Excel has store
     savedRow(["A2*{1,1}-TODAY()", 29, ' t="array" ref="A3:B3"'], ["", 29]),
     // Only Excel knows its own functions, and nobody expects another lot. The last one notes when something was entered.
     savedRow(["MYFUNC(TODAY())", 7], ["[1]表!A1+A1", 8], ["RAND()", 0.5], ["IF(D4=&quot;&quot;,NOW(),D4)", 46300.5]),
-    savedRow(["A2*2", 5], ["C4*2", 1]),
+    savedRow(["A2*2", 5], ["C4*2", 1], ["CELL(&quot;filename&quot;)&amp;A1", "表1"]),
     // An unknown array formula, and one with a single value.
     savedRow(
       ["FILTER(A2,A2&gt;TODAY())", 3, ' t="array" ref="A6:B6"'],
@@ -110,7 +110,7 @@ test("what depends on today is told as of today, and all else as Excel has store
     "46387\t-4\t到期\t-4\t11",
     "-4\t-4",
     "7\t8\t0.5\t46300.5",
-    "5\t1",
+    "5\t1\t表1",
     "3\t2\t-8\t-8",
     "注意：有公式没有按今天重算（表太大，或只有 Excel 能算），结果是上次保存时的",
     "",

@@ -255,6 +255,8 @@ export const LOOKUP: Rules = {
   HYPERLINK: (call) => call.value(call.has(1) ? 1 : 0),
   CELL(call) {
     const kind = call.text(0).toLowerCase();
+    // Without a cell, it is about the file.
+    if (!call.has(1)) throw new Unsupported(kind);
     const { sheet, top, left } = call.reference(1);
     if (kind === "row") return top;
     if (kind === "col") return left;
