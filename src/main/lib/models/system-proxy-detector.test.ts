@@ -14,6 +14,15 @@ const recorded =
 const services = "An asterisk (*) denotes that a network service is disabled.\n*Wi-Fi\nUSB $(x) 10/100\nEthernet\n";
 const proxy = (enabled: string) =>
   `Enabled: ${enabled}\nServer: 10.0.0.1\nPort: 7890\nAuthenticated Proxy Enabled: 0\n`;
+const inUse = `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+  }
+  HTTPEnable : 0
+  HTTPSEnable : 1
+  HTTPSPort : 7891
+  HTTPSProxy : 10.0.0.2
+}`;
 const enabled = "    ProxyEnable    REG_DWORD    0x1\r\n";
 const server = (value: string) => `    ProxyServer    REG_SZ    ${value}\r\n`;
 
@@ -31,6 +40,12 @@ test.each<[string, Record<string, string>, string, string?]>([
     "http://10.0.0.1:7890",
   ],
   ["darwin", { list: services, web: proxy("No") }, "系统未配置代理"],
+  [
+    "darwin",
+    { list: services, web: proxy("No"), scutil: inUse },
+    "检测到系统代理: http://10.0.0.2:7891",
+    "http://10.0.0.2:7891",
+  ],
   ["win32", { ProxyEnable: "    ProxyEnable    REG_DWORD    0x0" }, "系统未启用代理"],
   ["win32", { ProxyEnable: enabled, ProxyServer: server("a:80") }, "检测到系统代理: http://a:80", "http://a:80"],
   [

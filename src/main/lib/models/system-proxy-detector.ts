@@ -51,7 +51,16 @@ async function detectMacOSProxy(run: CommandRunner): Promise<SystemProxyDetectio
       console.error("[macOS 代理检测] 失败:", error);
     }
   }
+  // The service in use may be another one, such as that of a network adapter.
+  const inUse = readProxyInUse(await run("scutil", ["--proxy"]).catch(() => ""));
+  if (inUse) return found(inUse);
   return failure(failures === MACOS_PROXIES.length ? "macOS 代理检测失败" : "系统未配置代理");
+}
+
+function readProxyInUse(output: string): string | undefined {
+  const value = (name: string) => new RegExp(`^\\s*${name} : (.*)$`, "m").exec(output)?.[1]?.trim();
+  const kind = ["HTTPS", "HTTP"].find((kind) => value(`${kind}Enable`) === "1" && value(`${kind}Proxy`));
+  return kind && `http://${value(`${kind}Proxy`)}:${value(`${kind}Port`) ?? 80}`;
 }
 
 async function chooseNetworkService(run: CommandRunner): Promise<string> {
