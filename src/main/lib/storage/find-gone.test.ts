@@ -35,7 +35,8 @@ test("tells what is gone but on disks that are away, and leaves the first look a
 
   looks.length = 0;
   const gone = ["a/b/gone", "gone/c", "a/b/there/d", "broken"].map(at);
-  expect(await findGone([...gone, at("a/b/there"), at("link/there"), at("a")])).toEqual(new Set(gone));
+  const kept = [at("a/b/there"), at("link/there"), at("a"), "/media/lin/STICK/a.md"];
+  expect(await findGone([...gone, ...kept])).toEqual(new Set(gone));
   const first = new Map(looks.toReversed().map(({ path, isHolding }) => [path, isHolding]));
   // Only where a link leads is found out by the core.
   expect([...first].filter(([, isHolding]) => isHolding)).toEqual([[at("nowhere"), true]]);

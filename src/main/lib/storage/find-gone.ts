@@ -5,9 +5,12 @@ import { awayDisks, meansGone } from "./away-disks.ts";
 import { getCurrentDataPaths } from "./config-paths.ts";
 import { recognizeOtherDisks } from "./other-disks.ts";
 
+/** Where Linux connects a stick, in a folder that is only there with it. */
+const STICK = /^\/(?:run\/)?media\/[^/]+\/[^/]+/;
+
 /**
  * Looks at one after the other, since others may have more urgent work for the disk. What lies on a disk that doesn't
- * answer isn't gone.
+ * answer, or isn't connected, isn't gone.
  */
 export async function findGone(paths: Iterable<string>): Promise<Set<string>> {
   const isOtherDisk = recognizeOtherDisks(getCurrentDataPaths().root);
@@ -28,7 +31,8 @@ export async function findGone(paths: Iterable<string>): Promise<Set<string>> {
       await awayDisks.ask([path]);
       await stat(path);
     } catch (error) {
-      if (meansGone(error)) gone.add(path);
+      const stick = STICK.exec(path)?.[0];
+      if (meansGone(error) && (!stick || there.has(stick))) gone.add(path);
     }
   }
   return gone;
