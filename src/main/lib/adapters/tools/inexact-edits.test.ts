@@ -55,6 +55,7 @@ test.each<[text: string, ...edit: Edit, changed: string]>([
   ["# 超时以后（约三十秒）：", "# 超时以后(约三十秒):", "if waited(30):", "if waited(30):"],
   ['# 如果是"a"：', '# 如果是"a":', 'if x == "a":', 'if x == "a":'],
   ['// "a"：1 是默认值', '// "a":1 是默认值', '{"a":1}', '{"a":1}'],
+  ["split(/[:：]/) // 冒号", "split(/[::]/) // 冒号", "split(/[::]/)", "split(/[:：]/)"],
   ["// 退出（可以恢复）", "// 退出(可以恢复)", "exit(1);", "exit(1);"],
   ["# 关闭（conn）", "# 关闭(conn)", "close(conn)", "close(conn)"],
   ["# 如果 ok：", "# 如果 ok:", "if ok:", "if ok:"],

@@ -209,10 +209,9 @@ function staysInPlace(pair: Pair, before: Places, after: Places): boolean | unde
   const { isInChinese } = after.get(pair)!;
   const hasNewWord = (sides: Sides, now: Sides) => isInChinese && isBesideNewWord(sides, now);
   if (!isQuote) {
-    // As when "# 关闭（conn）" becomes "close(conn)". Only a sign alone in quotes, as in 'join("，")', may be a text's own.
+    // As when "# 关闭（conn）：" becomes "close(conn):".
     const hasLostChinese = before.get(pair)!.isInChinese && !isInChinese;
-    const isQuoted = is.flat().some((side) => QUOTE.test(side)) && !is.flat().some((side) => /[a\n]/.test(side));
-    if (hasLostChinese && pair.said !== " " && !isQuoted) return false;
+    if (hasLostChinese && pair.said !== " " && is.flat().some((side) => side === WORD || side === "\n")) return false;
     return (
       was.some((sides, index) => isAlike(sides, is[index]!, pair.said)) ||
       was.every((sides, index) => hasNewWord(sides, is[index]!))
