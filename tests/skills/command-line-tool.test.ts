@@ -34,6 +34,7 @@ const TRANSCRIPTS = {
     said("user", text("按&session:short做二")),
     said("assistant", { type: "tool_use", name: "Write", input: { path: `/${"很长的文件夹/".repeat(30)}周报.md` } }),
   ],
+  many: Array.from({ length: 400 }, () => said("user", text("再核对一遍付款条款".repeat(9)))),
 };
 
 mkdirSync(join(account, "agent-sessions"));
@@ -44,6 +45,7 @@ for (const [id, lines] of Object.entries(TRANSCRIPTS)) {
 const sessions = [
   { id: "short", title: "销售", workspaceId: "w", createdAt: 0, updatedAt: 60_000 },
   { id: "long", title: "长谈", updatedAt: 120_000 },
+  { id: "many", title: "反复", updatedAt: 0 },
   { id: "unused", title: "新工作", updatedAt: 180_000 },
 ];
 writeFileSync(join(account, "agent-sessions.json"), JSON.stringify({ sessions }));
@@ -81,6 +83,7 @@ test.each([
   ["search 长谈", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02"],
   ["search 数据 nobody", "没有哪个会话含有“数据 nobody”。换个更短的词再试。"],
   ["outline 长谈", "1. 一\n2. 按「销售」做二 ｜ Write"],
+  ["outline many", expect.stringMatching(/^1\. [\s\S]*\n……共 400 轮，.*session outline many \| sed -n '1,150p'$/)],
   ["export short", WHOLE],
   ["export short --turns 1-1", `# 销售\n\n${FIRST}`],
   ["export short --tail 1", `# 销售\n\n${SECOND}`],
@@ -89,7 +92,10 @@ test.each([
     expect.stringMatching(/长{40000}\n\n……用 --turns 2-2 继续读；要整段写进文件时加 --all。$/),
   ],
   ["export long --all | cat", expect.stringMatching(/长{40000}[\s\S]*做二[\s\S]*很长的文件夹\/周报\.md$/)],
-  ["list", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02\nshort ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01"],
+  [
+    "list",
+    "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02\nshort ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01\nmany ｜ 反复 ｜ 无项目 ｜ 1970-01-01 08:00",
+  ],
   ["list --project shop", expect.stringMatching(/^short[^\n]*$/)],
 ])("session %s", async (args, output) => {
   expect(await session(args)).toEqual({ failed: false, output });

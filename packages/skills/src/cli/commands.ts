@@ -31,8 +31,12 @@ export const SESSION_COMMANDS: Record<string, Command> = {
   outline: {
     usage: "<ID>",
     run(names) {
-      const { turns } = openSession(...requireNames(names, ["会话 ID"]));
-      return turns.map(outlineLine).join("\n") || "这个会话还没有对话。";
+      const { id, turns } = openSession(...requireNames(names, ["会话 ID"]));
+      const text = turns.map(outlineLine).join("\n") || "这个会话还没有对话。";
+      // Where the beginning is cut off, the end is still seen.
+      return answerRoom()(text)
+        ? text
+        : `${text}\n……共 ${turns.length} 轮，一次显示不完。从头分批看：${TOOL} outline ${id} | sed -n '1,150p'`;
     },
   },
   search: {

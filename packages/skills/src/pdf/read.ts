@@ -14,7 +14,7 @@ export async function readPages(pdf: PDFDocumentProxy, name: string, pages?: str
   for (const [index, number] of wanted.entries()) {
     const { text, fault } = await readPage(pdf, number);
     const part = `=== 第 ${number} 页 ===\n${text}`;
-    if (text && !fits(`${part}\n`) && index > 0) {
+    if (text && !fits(`${part}\n`, index === 0)) {
       shown.push(`……还没完，用 --pages ${number}-${wanted.at(-1)} 继续读。`);
       break;
     }

@@ -26,7 +26,7 @@ export function readDeck(deck: Deck, name: string, range?: NumberRange): string 
     const number = index + 1;
     if (number < (range?.from ?? 1) || number > (range?.to ?? slides.length)) continue;
     const text = `\n${showSlide(deck, slide, number)}`;
-    if (!fits(text) && lines.length > start) {
+    if (!fits(text, lines.length === start)) {
       lines.push(`\n……用 --slides ${number}-${slides.length} 继续读。`);
       break;
     }

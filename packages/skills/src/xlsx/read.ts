@@ -50,7 +50,7 @@ export async function readWorkbook(workbook: Workbook, name: string, wish: Wish)
     ].join("\n");
   });
   const fits = answerRoom();
-  const shown = (await Promise.all(sheets)).map((text, index) => (fits(`${text}\n`) || index === 0) && text);
+  const shown = (await Promise.all(sheets)).map((text, index) => fits(`${text}\n`, index === 0) && text);
   const left = workbook.sheets.flatMap((found, index) => (shown[index] ? [] : [found.name]));
   return [
     `${basename(name)}：${workbook.sheets.length} 个工作表`,
@@ -120,7 +120,7 @@ function showRows(
     });
     if (texts.every((text) => !text)) continue;
     const line = `${row}\t${texts.join("\t")}`.trimEnd();
-    if (!fits(line) && lines.length > 1) {
+    if (!fits(line, lines.length === 1)) {
       const rest = areaName({ ...area, top: row });
       return [...lines, `……还没完，用 --sheet "${sheet.name}" --range ${rest} 继续读。`];
     }
