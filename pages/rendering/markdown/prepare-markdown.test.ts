@@ -28,8 +28,8 @@ it.each([
   ],
   [
     "a formula whose lines end like another one begins",
-    "$$a\\\\[6pt]b$$\n\\[x\\]",
-    lines("$$", "a\\\\[6pt]b", "$$", "$$", "x", "$$"),
+    "$$a\\\\[6pt]b\\\\(c)$$\n\\[x\\]和\\)",
+    lines("$$", "a\\\\[6pt]b\\\\(c)", "$$", "$$", "x", "$$", "和\\)"),
   ],
   ["a formula before a dash", "$$x$$ - 如上", lines("$$", "x", "$$", "\\- 如上")],
 ])("puts %s on separate lines", (_what, text, prepared) => {

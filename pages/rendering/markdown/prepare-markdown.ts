@@ -27,9 +27,11 @@ export function prepareMarkdown(text: string): string {
 function normalizeLatexDelimiters(text: string): string {
   return (
     text
-      // In "\\[6pt]", two backslashes end a formula's line.
+      // In "\\[6pt]" or "\\(a)", two backslashes end a formula's line.
       .replace(/(?<!\\)\\\[([\s\S]+?)\\\]/g, (_all, formula: string) => `$$${formula}$$`)
-      .replace(/\\\(([\s\S]+?)\\\)/g, (all, formula: string) => (formula.trim() ? markFormula(formula.trim()) : all))
+      .replace(/(?<!\\)\\\(([\s\S]+?)\\\)/g, (all, formula: string) =>
+        formula.trim() ? markFormula(formula.trim()) : all,
+      )
   );
 }
 
