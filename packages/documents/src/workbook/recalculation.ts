@@ -123,7 +123,7 @@ export class Recalculation {
     this.#circular.delete(cell);
     if (this.#unchanged && hasResult(cell)) {
       const stored = this.#workbook.value(cell) ?? null;
-      // Nobody expects another lot to be drawn when a workbook is only read.
+      // RAND() gives no new number to somebody who only reads the workbook.
       if (isSame(stored, result) || this.#isRandom(this.#unchanged.formulaOf(place)!)) return stored;
       this.#try(this.#unchanged, cell, place);
     }

@@ -3,7 +3,7 @@
 // them.
 import type { AgentMessage, AssistantMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
-/** The working folder follows the notes, but not what a person has quoted of them. */
+/** Only the program's own copy has the working folder behind it. One that a person has quoted stays. */
 const NOTES = /<project_memory>\n[\s\S]*?\n<\/project_memory>\n\n(?=<working_directory>)/g;
 
 export const toldProjectExtension: ExtensionFactory = (api) => {
