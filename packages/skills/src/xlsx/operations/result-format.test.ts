@@ -12,6 +12,7 @@ test.each([
   ["the first of two days", "=MIN(B2+30,TODAY())", true],
   ["a day that others have already", '=IF(D2="","",D2+30)', true],
   ["the days since a day that others have already", '=IF(D2="","",TODAY()-D2)', false],
+  ["the days since a day that nobody has yet", '=IF(F2="","",TODAY()-F2)', false],
   ["the days since then", "=TODAY()-B2", false],
   ["how many are left, if any", "=MAX(0,B2-TODAY())", false],
   ["a year", "=YEAR(EDATE(B2,12))", false],

@@ -53,28 +53,29 @@ const CHOICES: Partial<Record<string, [from: number, to?: number]>> = {
   XLOOKUP: [2],
 };
 
+/** A cell, or the one of a table's column in the same row. */
+type PlaceNode = Extract<Node, { type: typeof KIND.cell | typeof KIND.table }>;
+const isPlace = (node: Node): node is PlaceNode => node.type === KIND.cell || node.type === KIND.table;
+
 /** Undefined if the result is no day. */
 function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string | undefined {
   const formatOf = (node: Node): string | undefined => {
     switch (node.type) {
       case KIND.cell:
-        return inColumn(node.sheet, Number(node.row), node.col);
+      case KIND.table:
+        return inColumn(...placeOf(node));
       case KIND.range:
         return inColumn(node.sheet, Number(node.start.row), node.start.col);
       case KIND.columns:
         return inColumn(node.sheet, 1, node.startCol);
-      case KIND.table: {
-        const table = ownTables(workbook).find(({ name }) => name.toLowerCase() === node.tableName.toLowerCase());
-        const at = table?.columns.indexOf(node.columns[0] ?? "") ?? -1;
-        return at < 0 ? undefined : inColumn(table!.sheet.name, table!.area.top, table!.area.left + at);
-      }
       case KIND.operator: {
         const [left, right] = [formatOf(node.left), formatOf(node.right)];
         // The days between two dates are a number.
         if (left && right) return undefined;
         if (node.op === "+") return left ?? right;
-        // An empty cell is still to get its day.
-        return node.op === "-" && !isEmpty(node.right) ? left : undefined;
+        // An empty column is still to get its days.
+        const isOpen = isPlace(node.right) && !numberIn(...placeOf(node.right));
+        return node.op === "-" && !isOpen ? left : undefined;
       }
       case KIND.call: {
         const name = node.name.toUpperCase().replace(/^_XLFN\./, "");
@@ -92,17 +93,20 @@ function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string 
     }
     return undefined;
   };
-  const ownerOf = (name: string | undefined) =>
-    name === undefined ? sheet : workbook.sheets.find((candidate) => candidate.name === name);
-  const isEmpty = (node: Node) =>
-    node.type === KIND.cell &&
-    typeof workbook.value(ownerOf(node.sheet)?.cell(Number(node.row), columnNumber(node.col))) !== "number";
-  /** The format of the first number from this row on. */
-  function inColumn(name: string | undefined, row: number, given: string | number) {
-    const owner = ownerOf(name);
+  function placeOf(node: PlaceNode): Parameters<typeof numberIn> {
+    if (node.type === KIND.cell) return [node.sheet, Number(node.row), node.col];
+    const table = ownTables(workbook).find(({ name }) => name.toLowerCase() === node.tableName.toLowerCase())!;
+    return [table.sheet.name, table.area.top, table.area.left + table.columns.indexOf(node.columns[0] ?? "")];
+  }
+  /** The first number from this row on. */
+  function numberIn(name: string | undefined, row: number, given: string | number) {
+    const owner = name === undefined ? sheet : workbook.sheets.find((candidate) => candidate.name === name);
     const column = typeof given === "string" ? columnNumber(given) : given;
     const cells = Array.from({ length: MOST_WITHOUT }, (_, index) => owner?.cell(row + index, column));
-    const cell = cells.find((candidate) => typeof workbook.value(candidate) === "number");
+    return cells.find((cell) => typeof workbook.value(cell) === "number");
+  }
+  function inColumn(...place: Parameters<typeof numberIn>) {
+    const cell = numberIn(...place);
     const format = workbook.styles.numberFormat(cell?.style);
     return cell && workbook.isDate(cell) && !isTimeFormat(format) ? format : undefined;
   }
