@@ -57,7 +57,8 @@ export async function writeResult(file: string, content: Uint8Array | string, ov
   assertFree(file, overwrite);
   mkdirSync(dirname(target), { recursive: true });
   try {
-    await rewriteFile(target, content);
+    // A command may write hundreds of pages or pictures, and would wait for the disk each time.
+    await rewriteFile(target, content, { flush: false });
   } catch (error) {
     throw Object.assign(error as Error, { path: file });
   }

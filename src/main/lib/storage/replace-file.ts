@@ -17,7 +17,7 @@ const CLOSED_FOLDER = ["EACCES", "EPERM", "EROFS"];
  * Puts a new file in the old one's place, with the same mode. A link stays a link. Somebody else's file is rewritten, since
  * it would become the person's own, and so is one with a second name, which would keep the old text.
  */
-export async function replaceFile(path: string, content: Content): Promise<void> {
+export async function replaceFile(path: string, content: Content, { flush = true } = {}): Promise<void> {
   const target = realPath(path) ?? path;
   const old = await findFile(target);
   if (old && mustStay(old)) return writeInto(target, old, content);
@@ -25,7 +25,7 @@ export async function replaceFile(path: string, content: Content): Promise<void>
   if (old) await access(target, constants.W_OK);
   const aside = placeBeside(target);
   try {
-    await writeFile(aside, content, { flag: "wx", flush: true, mode: old?.mode });
+    await writeFile(aside, content, { flag: "wx", flush, mode: old?.mode });
     if (old) await chmod(aside, old.mode);
     renameWhenFree(aside, target);
   } catch (error) {
@@ -36,12 +36,12 @@ export async function replaceFile(path: string, content: Content): Promise<void>
 
 /**
  * Writes into the file that is there, which keeps its owner, its rights, its links and its time of creation, by which a run's
- * new files are known. Creates it if necessary.
+ * new files are known. Creates it if necessary. `flush` says whether to wait until the disk has saved a new file.
  */
-export async function rewriteFile(path: string, content: Content): Promise<void> {
+export async function rewriteFile(path: string, content: Content, options?: { flush: boolean }): Promise<void> {
   const target = realPath(path) ?? path;
   const old = await findFile(target);
-  return old ? writeInto(target, old, content) : replaceFile(target, content);
+  return old ? writeInto(target, old, content) : replaceFile(target, content, options);
 }
 
 /** Until all is written, a copy of the new text lies beside the file. */
