@@ -292,7 +292,7 @@ describe.each(["ins", "del"])("once tracked changes (%s) are settled", (kind) =>
   const between = kept + ending(kind, gone) + last;
   const split = ending(kind, run("甲")) + last;
 
-  test.each<[string, string, WordOperation, string]>([
+  test.each<[string, string, WordOperation | WordOperation[], string]>([
     ["a new clause between one and theirs stands alone", behind, insertNew(1), "甲/新/丙/"],
     ["a new clause behind theirs stands alone", behind, insertNew(2), "甲/新/丙/"],
     ["a new clause behind theirs that left none before it stands alone", between, insertNew(2), "甲/新/丙/"],
@@ -302,8 +302,14 @@ describe.each(["ins", "del"])("once tracked changes (%s) are settled", (kind) =>
     ["theirs with an end of its own that is written anew stands alone", between, writeNew(2), "甲/新/丙/"],
     ["what they have split or joined stays so", split, writeNew(2), "甲新/"],
     ["the clause before a deleted one stands alone", behind, { op: "delete", block: 2 }, "甲/丙/"],
+    [
+      "the clause before several that are deleted one by one stands alone",
+      ending(kind, run("甲")) + ending(kind, gone) + behind,
+      [2, 3, 4].map((block) => ({ op: "delete", block })),
+      "甲/丙/",
+    ],
   ])("%s", async (_, body, operation, expected) => {
-    expect(settled(change(await contract(body), operation).xml, kind)).toBe(expected);
+    expect(settled(change(await contract(body), ...[operation].flat()).xml, kind)).toBe(expected);
   });
 });
 

@@ -156,9 +156,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     if (before && last) passOnEnd(before, last);
   }
 
-  function blockBefore(number: number): Element | undefined {
-    const before = blocks[number - 2];
-    return before?.parentNode ? before : undefined;
+  /** Also if earlier operations have deleted or inserted others there. */
+  function blockBefore(element: Element): Element | undefined {
+    const present = listBlocks(body);
+    return present[present.indexOf(element) - 1];
   }
 
   /** Whether the element is an ordinary paragraph: neither a heading nor a caption. */
@@ -226,7 +227,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       }
       case "text": {
         const before = quoteStart(paragraph(operation.block), "w");
-        const keepEnds = settleEnds(paragraph(operation.block), blockBefore(operation.block));
+        const keepEnds = settleEnds(paragraph(operation.block), blockBefore(block(operation.block)));
         words.write(paragraph(operation.block), operation.with, [operation.drop ?? []].flat());
         keepEnds();
         return `改写第 ${operation.block} 块，原来是${before}`;
@@ -252,7 +253,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { block: from, to = from } = operation;
         const doomed = blocksFrom(from, to);
         const texts = [...new Set([doomed[0]!, doomed.at(-1)!])].map((one) => quoteStart(one, "w")).join("到");
-        const before = blockBefore(from);
+        const before = blockBefore(doomed[0]!);
         if (before) settleEnd(before, doomed.at(-1)!);
         for (const element of doomed) removeBlock(element);
         return `删除第 ${from}${to > from ? `–${to}` : ""} 块：${texts}`;
