@@ -4,6 +4,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { compileCache } from "../../src/host/compile-cache.mjs";
 import { NODE_FLAGS } from "../../src/host/node-flags.ts";
 import { newestChange } from "./newest-change.ts";
 
@@ -11,7 +12,7 @@ const SOURCES = ["packages", "services/local", "src", "package-lock.json"];
 
 /** The sources of an installed build never change. */
 export async function prepareThreads(root: string, sources = SOURCES): Promise<void> {
-  const marker = join(root, `dist/compile-cache/threads-${process.version}`);
+  const marker = join(compileCache, `threads-${process.version}`);
   const begun = new Date();
   if (newestChange(marker) > Math.max(0, ...sources.map((path) => newestChange(join(root, path))))) return;
   const script = join(root, "scripts/start/translate-threads.mjs");

@@ -3,7 +3,14 @@
 //
 // Written in plain JavaScript: for a single TypeScript file outside of the cache, each process would have to load the
 // whole translator.
-import { enableCompileCache } from "node:module";
-import { join } from "node:path";
+import { constants, enableCompileCache } from "node:module";
+import { homedir } from "node:os";
+import { basename, join } from "node:path";
 
-enableCompileCache(join(import.meta.dirname, "../../dist/compile-cache"));
+const root = join(import.meta.dirname, "../..");
+const beside = join(root, "dist/compile-cache");
+const isRefused = enableCompileCache(beside).status === constants.compileCacheStatus.FAILED;
+
+/** Who may not write in the program's folder has a cache of their own for each version. */
+export const compileCache = isRefused ? join(homedir(), ".cache/velmora", basename(root)) : beside;
+if (isRefused) enableCompileCache(compileCache);
