@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { START_DONE } from "../../src/host/start-state.ts";
 import { fsError, injectFault } from "../../src/main/lib/storage/test-fs-fault.ts";
 import { hasFailed, setCurrentVersion } from "../../src/main/lib/updater/installation.ts";
@@ -36,6 +36,19 @@ test.each([
     current,
     outcome === "failed",
   ]);
+});
+
+test("the old version goes on if the new one can't start in a folder of an administrator", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const end = injectFault("writeFileSync", () => {
+    throw fsError("EACCES");
+  });
+  try {
+    expect(await tryVersion(home, "2.0.0")).toBe("failed");
+  } finally {
+    end();
+    vi.restoreAllMocks();
+  }
 });
 
 test("a version becomes the current one although a virus scanner holds the file for a moment", () => {

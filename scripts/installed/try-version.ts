@@ -42,6 +42,11 @@ export async function tryVersion(home: string, version: string, patienceMs = 120
   });
   clearTimeout(silence);
   if (code === 0 || !isOnTrial) return code;
-  markAsFailed(home, version);
+  try {
+    markAsFailed(home, version);
+  } catch (error) {
+    // An administrator may have installed it, whose program has fetched the new version.
+    console.warn(`Version ${version} can't be marked as failed:`, error);
+  }
   return "failed";
 }
