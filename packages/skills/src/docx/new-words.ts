@@ -268,6 +268,7 @@ const endsOf = (block: Element | undefined, names: readonly Name[]) =>
 
 /** Whether the paragraph will be one with words in it or before it. Paragraphs that go altogether have none. */
 function joinsWordsBefore(paragraph: Element, names: readonly Name[]): boolean {
+  if (endsOf(paragraph, names).length === 0) return false;
   const blocks = listBlocks(paragraph.parentNode!);
   const decisive = blocks
     .slice(0, blocks.indexOf(paragraph) + 1)
@@ -305,7 +306,7 @@ const looksLike = (one: Element, other: Element | undefined) =>
 export function passOnEnd(paragraph: Element, last: Element): void {
   for (const names of [INSERTED, DELETED]) {
     const ends = endsOf(paragraph, names);
-    if (ends.length === 0 || !joinsWordsBefore(paragraph, names)) continue;
+    if (!joinsWordsBefore(paragraph, names)) continue;
     ends.forEach(remove);
     const blocks = listBlocks(last.parentNode!);
     const isAlike = isElement(last, "w:p") && looksLike(last, blocks[blocks.indexOf(last) + 1]);
