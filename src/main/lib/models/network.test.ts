@@ -163,15 +163,15 @@ test.each<[environment: Record<string, string>, isUsed: boolean, questions: numb
   expect(system.questions).toBe(questions);
 });
 
-test.each([false, true])(
-  "an unencrypted request goes through a tunnel; the proxy refuses that: %j",
-  async (refused) => {
-    const [proxy, target] = [await openProxy({ refusesTunnels: refused }), await startTarget()];
+test.each([undefined, "403 Forbidden", "501 Not Implemented"])(
+  "an unencrypted request goes through a tunnel; the proxy refuses that: %s",
+  async (refusal) => {
+    const [proxy, target] = [await openProxy({ refusal }), await startTarget()];
     onTestFinished(() => target.close());
     await startIn({ HTTP_PROXY: proxy.address });
     const host = target.address.replace("127.0.0.1", "office.invalid");
     expect(await (await fetch(`http://${host}/`, streamed("words"))).text()).toBe("5");
-    expect(proxy.seen).toEqual([`CONNECT ${host}`, ...(refused ? [`POST http://${host}/`] : [])]);
+    expect(proxy.seen).toEqual([`CONNECT ${host}`, ...(refusal ? [`POST http://${host}/`] : [])]);
   },
 );
 

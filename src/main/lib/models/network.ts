@@ -76,13 +76,13 @@ function connect(sender: Sender, request: Options, handler: Dispatcher.DispatchH
 
 /**
  * Also unencrypted requests go through a tunnel: else some proxies read the answer, and hand it on when it has ended. Others
- * refuse such tunnels (400, 403, 405), and get the request itself.
+ * refuse such tunnels (400, 403, 405, 501), and get the request itself.
  */
 async function connectThrough(proxy: string, request: Options, handler: Dispatcher.DispatchHandler): Promise<void> {
   try {
     await connect(proxySender(proxy, true), request, handler);
   } catch (error) {
-    const isRefused = /^Proxy response \(4/.test((error as Error).message);
+    const isRefused = /^Proxy response \((4|501)/.test((error as Error).message);
     if (!isRefused || !String(request.origin).startsWith("http:")) throw error;
     await connect(proxySender(proxy, false), request, handler);
   }

@@ -12,7 +12,7 @@ export interface TestServer {
   close(): Promise<void>;
 }
 
-export function startProxy({ refusesTunnels = false } = {}): Promise<TestServer> {
+export function startProxy({ refusal }: { refusal?: string } = {}): Promise<TestServer> {
   return start((server, note) => {
     server.on("request", (incoming, response) => {
       note(incoming);
@@ -27,7 +27,7 @@ export function startProxy({ refusesTunnels = false } = {}): Promise<TestServer>
     });
     server.on("connect", (incoming, socket, head) => {
       note(incoming);
-      if (refusesTunnels) return void socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+      if (refusal) return void socket.end(`HTTP/1.1 ${refusal}\r\n\r\n`);
       const target = new URL(`http://${incoming.url}`);
       const upstream = connect(Number(target.port), "127.0.0.1", () => {
         socket.write("HTTP/1.1 200 OK\r\n\r\n");
