@@ -95,8 +95,10 @@ function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string 
   };
   function placeOf(node: PlaceNode): Parameters<typeof numberIn> {
     if (node.type === KIND.cell) return [node.sheet, Number(node.row), node.col];
-    const table = ownTables(workbook).find(({ name }) => name.toLowerCase() === node.tableName.toLowerCase())!;
-    return [table.sheet.name, table.area.top, table.area.left + table.columns.indexOf(node.columns[0] ?? "")];
+    const table = ownTables(workbook).find(({ name }) => name.toLowerCase() === node.tableName.toLowerCase());
+    const at = table?.columns.indexOf(node.columns[0] ?? "") ?? -1;
+    // A whole table has no column of its own.
+    return table && at >= 0 ? [table.sheet.name, table.area.top, table.area.left + at] : [undefined, 1, 0];
   }
   /** The first number from this row on. */
   function numberIn(name: string | undefined, row: number, given: string | number) {
