@@ -15,7 +15,7 @@ export const isUntrusted = (error: unknown): boolean => causesOf(error).some(({ 
 /** What the person has to settle. Undefined if another attempt may help. */
 export function sayWhatBlocks(error: unknown, host = "对方"): string | undefined {
   for (const { code = "", message } of causesOf(error)) {
-    if (/\(407\)|HTTP\/1\.. 407/.test(message) || code === "UND_ERR_SOCKS5_AUTH_FAILED") {
+    if (/\(407\)|HTTP\/1\.. 407/.test(message) || /^UND_ERR_SOCKS5_AUTH/.test(code)) {
       return "代理服务器没有接受用户名和密码（407）。请在环境变量 HTTPS_PROXY 里写明，如 http://用户名:密码@地址:端口，再重启程序。";
     }
     if (UNTRUSTED.test(code)) {

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { writeFileSync } from "node:fs";
 import { createServer as createProxy, type IncomingMessage } from "node:http";
 import { type Agent, createServer, request } from "node:https";
-import type { AddressInfo, Socket } from "node:net";
+import { type AddressInfo, createServer as createSocksProxy, type Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
@@ -144,26 +144,28 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test.each<[environment: Record<string, string>, isUsed: boolean, questions: number]>([
+test.each<[environment: Record<string, string>, isUsed: boolean, questions: number, host?: string]>([
   [{ HTTPS_PROXY: "PROXY" }, true, 0],
   [{ https_proxy: "http://PROXY", HTTPS_PROXY: "http://127.0.0.1:1" }, true, 0],
   [{ HTTP_PROXY: "PROXY", NO_PROXY: "other.invalid" }, true, 0],
   [{ HTTPS_PROXY: "http://me:100%@PROXY" }, true, 0],
   [{ HTTPS_PROXY: "PROXY", NO_PROXY: "intra, .invalid" }, false, 0],
   [{ NO_PROXY: ".invalid" }, false, 0],
+  [{ HTTPS_PROXY: "PROXY", NO_PROXY: "a,0.0.0.0/8" }, false, 0, "0.0.0.0"],
+  [{ HTTPS_PROXY: "PROXY", NO_PROXY: "10.0.0.0/8,::" }, false, 0, "[::]"],
   // Nobody can use these, so they count as none.
   [{ HTTPS_PROXY: "socks4://PROXY" }, false, 1],
   [{ HTTPS_PROXY: ":::" }, false, 1],
-])("the environment names the proxy: %j", async (environment, isUsed, questions) => {
+])("the environment names the proxy: %j", async (environment, isUsed, questions, host = "office.invalid") => {
   const proxy = await openProxy();
   const named = Object.entries(environment).map(([name, value]) => [name, value.replace("PROXY", proxy.address)]);
   await startIn(Object.fromEntries(named));
-  await expect(fetch("https://office.invalid:65000")).rejects.toThrow("fetch failed");
-  expect(proxy.seen).toEqual(isUsed ? ["CONNECT office.invalid:65000"] : []);
+  await expect(fetch(`https://${host}:65000`)).rejects.toThrow("fetch failed");
+  expect(proxy.seen).toEqual(isUsed ? [`CONNECT ${host}:65000`] : []);
   expect(system.questions).toBe(questions);
 });
 
-test.each([undefined, "403 Forbidden", "501 Not Implemented"])(
+test.each([undefined, "403 Forbidden", "501 Not Implemented", ""])(
   "an unencrypted request goes through a tunnel; the proxy refuses that: %s",
   async (refusal) => {
     const [proxy, target] = [await openProxy({ refusal }), await startTarget()];
@@ -171,9 +173,34 @@ test.each([undefined, "403 Forbidden", "501 Not Implemented"])(
     await startIn({ HTTP_PROXY: proxy.address });
     const host = target.address.replace("127.0.0.1", "office.invalid");
     expect(await (await fetch(`http://${host}/`, streamed("words"))).text()).toBe("5");
-    expect(proxy.seen).toEqual([`CONNECT ${host}`, ...(refusal ? [`POST http://${host}/`] : [])]);
+    expect(proxy.seen).toEqual([`CONNECT ${host}`, ...(refusal === undefined ? [] : [`POST http://${host}/`])]);
   },
 );
+
+test("a SOCKS proxy gets the password as it is", async () => {
+  const heard = Promise.withResolvers<string>();
+  const proxy = createSocksProxy((socket) => {
+    socket.once("data", () => {
+      socket.once("data", (login) => heard.resolve(String(login))).write(Buffer.of(5, 2));
+    });
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void proxy.close());
+  await startIn({ HTTPS_PROXY: `socks5h://me:p%40s%3A@127.0.0.1:${(proxy.address() as AddressInfo).port}` });
+  const asked = new AbortController();
+  fetch("https://office.invalid", { signal: asked.signal }).catch(() => {});
+  expect(await heard.promise).toBe("\x01\x02me\x04p@s:");
+  asked.abort();
+});
+
+test("a request may stand in place of the options", async () => {
+  const target = await startTarget();
+  onTestFinished(() => target.close());
+  await startIn();
+  const request = new Request("http://office.invalid", { method: "PUT", headers: { "x-for": "you" }, body: "words" });
+  expect(await (await fetch(`http://${target.address}/there`, request)).text()).toBe("5");
+  expect([target.seen, target.headers["x-for"]]).toEqual([["PUT /there"], "you"]);
+});
 
 test("a proxy that wants a password, and a certificate that nobody trusts, are told at once", async () => {
   const proxy = createProxy().on("connect", async (_request, socket: Socket) => {

@@ -33,6 +33,13 @@ export function forHttpClient(proxyUrl: string): string {
     .replace(/%(?![\da-f]{2})/gi, "%25");
 }
 
+/** For the HTTP client's agents. By themselves, they send a SOCKS proxy "%40" in place of "@". */
+export function agentOptionsFor(proxyUrl: string) {
+  const uri = forHttpClient(proxyUrl);
+  const [username, password] = [new URL(uri).username, new URL(uri).password].map(decodeURIComponent);
+  return { uri, username, password };
+}
+
 /** Without such a proxy, requests go out directly, while the HTTP client would refuse to be made for it. */
 export function isUsableProxy(proxyUrl: string | undefined): proxyUrl is string {
   if (!proxyUrl?.trim()) return false;

@@ -2,7 +2,7 @@
 import type { Dispatcher } from "undici";
 import { loadUndici } from "./load-undici.ts";
 import { withLimits } from "./network.ts";
-import { forHttpClient } from "./proxy-address.ts";
+import { agentOptionsFor } from "./proxy-address.ts";
 import { forNodeFetch } from "./request-proxy.ts";
 
 export interface ManagedFetch {
@@ -37,7 +37,7 @@ export function createManagedProxyFetch(proxyUrl?: string, { isOftenQuiet = fals
 }
 
 function createAgent(address: string, isOftenQuiet = false): Dispatcher {
-  const agent = new (loadUndici().ProxyAgent)({ uri: forHttpClient(address) });
+  const agent = new (loadUndici().ProxyAgent)(agentOptionsFor(address));
   if (!isOftenQuiet) return forNodeFetch(agent);
   return forNodeFetch(
     agent.compose((dispatch) => (options, handler) => dispatch({ ...options, bodyTimeout: 0 }, handler)),

@@ -4,7 +4,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import type { EventEmitter } from "node:events";
 import type { Dispatcher, Pool } from "undici";
 import { loadUndici } from "./load-undici.ts";
-import { forHttpClient } from "./proxy-address.ts";
+import { agentOptionsFor } from "./proxy-address.ts";
 
 export interface RequestProxyOptions {
   proxyUrl?: string;
@@ -22,7 +22,7 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
   if (!hasProxy && options.httpIdleTimeoutMs !== 0) return undefined;
   const undici = loadUndici();
   if (!hasProxy) return forNodeFetch(new undici.Agent({ headersTimeout: 0, bodyTimeout: 0 }));
-  const proxyUrl = forHttpClient(options.proxyUrl!);
+  const { uri, ...credentials } = agentOptionsFor(options.proxyUrl!);
   const idle = options.httpIdleTimeoutMs ?? DEFAULT_HTTP_IDLE_TIMEOUT_MS;
   const timeout = Number.isFinite(idle) && idle > 0 ? idle : 0;
   const limits = { headersTimeout: timeout, bodyTimeout: timeout, allowH2: false };
@@ -34,8 +34,9 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
     return client;
   };
   const agent = new undici.EnvHttpProxyAgent({
-    httpProxy: proxyUrl,
-    httpsProxy: proxyUrl,
+    ...credentials,
+    httpProxy: uri,
+    httpsProxy: uri,
     noProxy: options.noProxy,
     ...limits,
     // Sets the limits again, because the agent doesn't apply them to unencrypted requests.

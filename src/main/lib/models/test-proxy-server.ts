@@ -12,6 +12,7 @@ export interface TestServer {
   close(): Promise<void>;
 }
 
+/** `refusal` is what it says to those who want a tunnel. If that is empty, it hangs up. */
 export function startProxy({ refusal }: { refusal?: string } = {}): Promise<TestServer> {
   return start((server, note) => {
     server.on("request", (incoming, response) => {
@@ -27,7 +28,7 @@ export function startProxy({ refusal }: { refusal?: string } = {}): Promise<Test
     });
     server.on("connect", (incoming, socket, head) => {
       note(incoming);
-      if (refusal) return void socket.end(`HTTP/1.1 ${refusal}\r\n\r\n`);
+      if (refusal !== undefined) return void socket.end(refusal && `HTTP/1.1 ${refusal}\r\n\r\n`);
       const target = new URL(`http://${incoming.url}`);
       const upstream = connect(Number(target.port), "127.0.0.1", () => {
         socket.write("HTTP/1.1 200 OK\r\n\r\n");

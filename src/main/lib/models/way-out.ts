@@ -1,6 +1,7 @@
 // How a connection gets out of this computer: by the proxy that the environment names, else directly. Only if that reaches
 // nobody, the system is asked for help: for the certificates that it trusts, then for its proxy. Whoever gets out without
 // them never comes here: it may take long to read the certificates, and a system's proxy may be slow or forgotten.
+import { BlockList, isIPv6 } from "node:net";
 import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import { sayWhatBlocks } from "./network-failure.ts";
 import { forHttpClient, isUsableProxy, redactProxyUrl } from "./proxy-address.ts";
@@ -19,6 +20,8 @@ interface ChosenProxies {
   plain?: string;
   encrypted?: string;
   exceptions: string[];
+  /** Those that are written as numbers, such as 10.0.0.0/8, by which offices name their own network. */
+  ranges: BlockList;
 }
 
 let read: ChosenProxies | undefined;
@@ -27,7 +30,23 @@ const chosen = () => (read ??= readEnvironment());
 function readEnvironment(): ChosenProxies {
   const plain = readProxy("HTTP_PROXY");
   const exceptions = (readVariable("NO_PROXY") ?? "").split(/[\s,]+/).filter(Boolean);
-  return { plain, encrypted: readProxy("HTTPS_PROXY") ?? plain, exceptions };
+  return { plain, encrypted: readProxy("HTTPS_PROXY") ?? plain, exceptions, ranges: readRanges(exceptions) };
+}
+
+const familyOf = (address: string) => (isIPv6(address) ? "ipv6" : "ipv4");
+
+function readRanges(exceptions: string[]): BlockList {
+  const ranges = new BlockList();
+  for (const exception of exceptions) {
+    const [address = "", bits] = exception.split("/");
+    try {
+      if (bits) ranges.addSubnet(address, Number(bits), familyOf(address));
+      else ranges.addAddress(address, familyOf(address));
+    } catch {
+      // It is a name.
+    }
+  }
+  return ranges;
 }
 
 /** No proxy may get these: this computer, and what the environment excepts. */
@@ -37,7 +56,8 @@ function isExcepted(url: URL): boolean {
     const [, host = "", onlyPort = port] = /^(?:\*?\.)?(.*?)(?::(\d+))?$/.exec(exception.toLowerCase()) ?? [];
     return exception === "*" || (onlyPort === port && `.${url.hostname}`.endsWith(`.${host}`));
   });
-  return isNamed || isLoopback(url);
+  const host = url.hostname.replace(/^\[|\]$/g, "");
+  return isNamed || chosen().ranges.check(host, familyOf(host)) || isLoopback(url);
 }
 
 /** The proxy that the environment names for the address. */
