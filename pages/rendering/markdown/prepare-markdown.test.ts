@@ -31,6 +31,12 @@ it.each([
     "$$a\\\\[6pt]b\\\\(c)$$\n\\[x\\]和\\)",
     lines("$$", "a\\\\[6pt]b\\\\(c)", "$$", "$$", "x", "$$", "和\\)"),
   ],
+  [
+    "a formula whose marks are doubled",
+    "解：\n$$\n\\[x = 1\\]\n$$\n\n## 后文",
+    lines("解：", "  ", "$$", "x = 1", "$$", "  ", "", "## 后文"),
+  ],
+  ["a formula in a quote that begins like one", "> \\[ > 0 \\]", lines("> $$", "> > 0", "> $$")],
   ["a formula before a dash", "$$x$$ - 如上", lines("$$", "x", "$$", "\\- 如上")],
 ])("puts %s on separate lines", (_what, text, prepared) => {
   expect(prepareMarkdown(text)).toBe(prepared);
@@ -43,9 +49,11 @@ it.each([
   ["code without a closing fence", "看：\n\n```sh\necho $$ \\(a\\) $$"],
   ["marks that belong to those before them on their lines", "- $$必填$$ 姓名\n- $$可选$$ 年龄"],
   ["price levels in a list", "1. **甲** – $$ – 川菜\n2. **乙** – $$$ – 日料\n3. **丙** – $$ – 粤菜"],
+  ["price levels that begin their lines", "## 甲\n$$ · 川菜\n\n好吃。\n\n## 乙\n$$ · 粤菜\n- $$$ · 日料"],
+  ["a mark without a partner", "$$ 是进程号。\n\n$$\nx\n$$"],
   ["adjacent inline formulas", "$a$$b$ 和 $c$"],
   ["dollar signs that only look like a pair", "进程号是 $$ 。\n\n下一段又写 $$ 。"],
-])("doesn't change %s", (_what, text) => expect(prepareMarkdown(text)).toBe(text));
+])("doesn't change %s", (_what, text) => expect(showSigns(prepareMarkdown(text))).toBe(text));
 
 it.each([
   ["[周报](本周 周报.docx)", "[周报](<本周 周报.docx>)"],
