@@ -35,10 +35,13 @@ export const findWhereSaid: FindHolders = (word, sessionIds) => {
 
 /** Those that tell of a file with the word in its name. */
 export const findWhereNamed: FindHolders = (word, sessionIds, signal) =>
-  searchTranscripts(String.raw`path": ?${INTO_TEXT}${spell(word)}[^"/\\]*"`, sessionIds, signal);
+  searchTranscripts(String.raw`path": ?${INTO_TEXT}${spell(word)}(?:[^"/\\]|\\[^\\])*"`, sessionIds, signal);
 
-/** Signs that people read where the transcript has something else, so they can't be searched. */
-const SHOWN_ONLY = /[@📎]/gu;
+/**
+ * Signs that people read where the transcript has something else, so they can't be searched. The clip stands alone before the
+ * name of an attached file.
+ */
+const SHOWN_ONLY = /@|^📎$/gu;
 /** What the transcript has before the name in a mention, which may be read as one word with what stands around it. */
 const BEFORE_NAME = String.raw`(?:@|[@/#&](?:${MENTION_KINDS.join("|")}):[^\s"]*?)?`;
 /** Of a longer word, the beginning is searched, since command lines have a limit. */

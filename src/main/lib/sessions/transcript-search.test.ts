@@ -48,6 +48,7 @@ test("a word is found however the transcript has it written", async () => {
     "ＡＢＣ ÉTÉ e\u0301 TAKSİ İZMIR ΟΔΟΣ 第一行\n第二行",
     `请核对@file:${encodeURIComponent("/home/lin/ОТЧЁТ 报价(终).xlsx")}里的数，问&agent:a-1~${encodeURIComponent("研究员")}，`,
     `按/skill:${encodeURIComponent("表格")} 做，见 &todo:1b2c`,
+    "合同📎附件",
   ].join("\n");
   writeLines("s0", [{ id: "m", role: "user", content: said, createdAt: 1 }]);
   writeLines("s1", [assistantLine("a", "x"), userLine("u", said)]);
@@ -59,7 +60,7 @@ test("a word is found however the transcript has it written", async () => {
   const words = [
     ...[`"净额"在`, String.raw`c:\资料\2024，`, "👨‍👩‍👧", "a.b*(c)[1]", "$5^2|x+?", "100%"],
     ...["ａｂｃ", "été", "e\u0301", "taksi", "İzmir", "οδος", "第一行 第二行"],
-    ...["отчёт", "请核对@отчёт", "报价(终).xlsx里的数", "问@研究员，", "按表格", "todo"],
+    ...["отчёт", "请核对@отчёт", "报价(终).xlsx里的数", "问@研究员，", "按表格", "todo", "合同📎附"],
   ];
   for (const word of words) expect(await sessions.find(word), word).toEqual(["s2", "s1", "s0"]);
   expect(await sessions.find("第一行第二行")).toEqual([]);
@@ -82,7 +83,7 @@ test("sessions are found by the files that they have made", async () => {
   using sessions = openSessions(4);
   const changed = (path: string) => ({ type: "system", subtype: "files_changed", files: [{ path, updatedAt: 1 }] });
   writeLines("s0", [changed("/报价/周报.md")]);
-  writeLines("s1", [changed("/项目/年度 报价.xlsx")]);
+  writeLines("s1", [changed('/项目/年度 报价 "终稿".xlsx')]);
   writeLines("s2", [userLine("u", "报价")]);
   writeLines("s3", [changed("C:\\项目\\报价-年度.xlsx")]);
   expect(await sessions.findSessionsNaming("报价")).toEqual(["s3", "s1"]);
