@@ -15,7 +15,16 @@ const GOES_ON = /^(?!(?:th|st|nd|rd)(?![A-Za-z0-9]))[A-Za-z0-9_{$]/;
 export function isFormula(between: string, { before, after }: Surroundings): boolean {
   if (between.startsWith(NOTHING)) return true;
   if (/[A-Za-z0-9$\\]$/.test(before) || GOES_ON.test(showSigns(after))) return false;
-  return !/^\s|\s$|[`\0]/.test(between) && isMathematics(showSigns(between));
+  if (/[`\0]/.test(between)) return false;
+  const text = showSigns(between);
+  return /^\s|\s$/.test(text) ? isApart(text, after) : isMathematics(text);
+}
+
+/** Some models put blanks around each formula. Sums may have them, too: "$ 5 or $ 6", "5 $ or 6 $". */
+function isApart(text: string, after: string): boolean {
+  const formula = /^ +([^\n]*\S) +$/.exec(text)?.[1];
+  if (!formula || /^\s*\d/.test(after)) return false;
+  return (LATEX.test(formula) || /[=<>]|^(?:[A-Za-z]|\d+)$/.test(formula)) && isMathematics(formula);
 }
 
 /** Whether the text between two "$$" is a formula. These rarely mean anything else. */
@@ -28,7 +37,9 @@ const FUNCTIONS = /^(?:a?(?:sin|cos|tan)h?|cot|sec|csc|log|ln|lg|exp|lim|max|min
 /** LaTeX that doesn't occur in scripts. Backslashes after letters don't count, because of paths such as "$HOME\bin". */
 const LATEX = /(?<![A-Za-z]{2})\\(?:[A-Za-z]{2,}|[{}|,;!%])|\^[\w{*+-]|[_^]\{|(?<![A-Za-z])[A-Za-z]_\w/;
 
-function isMathematics(text: string): boolean {
+function isMathematics(formula: string): boolean {
+  // "|x| < 1" is one, other bars may be those of a script.
+  const text = formula.replace(/(?<!\\)\|([^|]*[^|\\])\|/g, "($1)");
   if (/^[+\-=<>]$/.test(text)) return true;
   if (/^[,;:.)/=&|]|[:;/=&([{]$/.test(text) || !isBalanced(text)) return false;
   if (LATEX.test(text)) return !/&&|\|\||:\/\/|->|"/.test(text);

@@ -16,11 +16,15 @@ test.each([
   ["$E=mc^2$，$\\alpha$，$O(n \\log n)$，$f(x)$", ["E=mc^2", "\\alpha", "O(n \\log n)", "f(x)"]],
   ["$[0, 1)$ 上 $y = kx + b$，$\\triangle ABC$ 中 $AB$", ["[0, 1)", "y = kx + b", "\\triangle ABC", "AB"]],
   ["$\\text{利润} = 5$、$x_{ij}$、$p < 0.05$、$100\\%$", ["\\text{利润} = 5", "x_{ij}", "p < 0.05", "100\\%"]],
+  ["$|x+5| < 3$、$|a| + \\|b\\|$、$P(A|B)$", ["|x+5| < 3", "|a| + \\|b\\|", "P(A|B)"]],
+  ["$ \\frac{a}{b} $ 和 $ x $ 等于 $ n = 5 $", ["\\frac{a}{b}", "x", "n = 5"]],
   ["$Precision = \\frac{TP}{TP+FP}$", ["Precision = \\frac{TP}{TP+FP}"]],
 ])("finds the formulas in %s", (text, formulas) => expect(findFormulas(text)).toEqual(formulas));
 
 test.each([
   "从 $5 涨到 $10，从$5涨到$10，付了 $5，见 `$price`",
+  "$ 5 or $ 6，$ 5 < $ 10，5 $ or 6 $，100 $ - 200 $，5 $ + 6 $ = 11 $，$ 1 = 7.1 元，$ 2",
+  "$a | $b | $c，a$|b$|c$，^foo$|^bar$",
   "=SUM($B$2:$B$9)+VLOOKUP($A2,$D:$E,2)",
   // biome-ignore lint/suspicious/noTemplateCurlyInString: shell syntax
   "变量$a和$b，$HOME/bin:$PATH，$PATH:$(pwd)，${A}/${B}，${A}${B}",
