@@ -143,6 +143,15 @@ test.each<[maker: string, protocol: ModelProtocol, model: string, usage: object,
     { prompt_tokens: 3000, prompt_tokens_details: { cached_tokens: 2000, cache_creation_input_tokens: 1000 } },
     "0.0054",
   ],
+  [
+    "qwen-token-plan",
+    "anthropic",
+    "qwen4-max",
+    { input_tokens: 0, cache_read_input_tokens: 2000, cache_creation_input_tokens: 1000 },
+    "0.0054",
+  ],
+  // 100 × 4 + 2000 × 4 × 0.1
+  ["moonshotai-cn", "anthropic", "kimi-k3", { input_tokens: 100, cache_read_input_tokens: 2000 }, "0.0012"],
 ])("a work at %s costs what it takes for its cache, too", async (dialect, protocol, id, usage, used_cny) => {
   const models = [{ id, price_cny: { input: "4", output: "16" } }];
   const providers = [{ protocol, dialect, base_url: `${provider.url}/v1`, api_key: KEY, models }];

@@ -8,13 +8,15 @@ import type { ModelProtocol } from "./model-protocols.ts";
 /** If the model is unknown, this contains only the dialect. */
 export interface KnownModel {
   dialect: ModelDialect;
+  /** The dialect's costs are those of this server, although its maker isn't named. */
+  isAtMaker?: boolean;
   reasoning?: boolean;
   input?: ("text" | "image")[];
   contextWindow?: number;
   maxTokens?: number;
 }
 
-type CatalogEntry = { id: string } & Required<Omit<KnownModel, "dialect">> & ModelDialect;
+type CatalogEntry = { id: string } & Required<Omit<KnownModel, "dialect" | "isAtMaker">> & ModelDialect;
 
 /** The catalogue's providers for each host, in the order in which they are searched. */
 const MAKERS: Record<string, readonly string[]> = {
@@ -138,7 +140,7 @@ function describeAtMaker(entry: CatalogEntry, maker: string, protocol: ModelProt
   if (api === APIS[protocol] || (protocol === "openai" && BESIDE_COMPLETIONS.includes(api))) {
     return withTraits(entry, { maker, api, thinkingLevelMap, compat, cost });
   }
-  if (protocol !== "openai") return describeElsewhere(entry, protocol);
+  if (protocol !== "openai") return { ...describeElsewhere(entry, protocol), isAtMaker: true };
   return withTraits(entry, {
     maker,
     api: APIS.openai,

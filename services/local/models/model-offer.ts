@@ -2,7 +2,7 @@
 // is read again after each change, or in environment variables. Without a provider, the built-in model is offered.
 
 import { chmodSync, readFileSync, statSync } from "node:fs";
-import type { ModelDialect, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { getPiCatalogThinkingLevels } from "@velmora/shared/utils/models/reasoning-capability.ts";
@@ -247,7 +247,7 @@ export function offeredModel({ price_cny, ...named }: NamedModel, known?: KnownM
       input_modalities: named.input_modalities ?? known?.input ?? ["text", "image"],
       ...(known && describeThinking(named, known, reasoning)),
     },
-    price: price_cny && priceOf(named.id, price_cny, known?.dialect),
+    price: price_cny && priceOf(named.id, price_cny, known),
   };
 }
 
@@ -258,15 +258,17 @@ const marksAtAlibaba = (id: string) => ({ cached: /^qwen4/i.test(id) ? 0.05 : 0.
 function priceOf(
   id: string,
   { input, cached, output }: NonNullable<NamedModel["price_cny"]>,
-  { maker, cost, compat }: Partial<ModelDialect> = {},
+  { dialect, isAtMaker = false }: Partial<KnownModel> = {},
 ): Price {
+  const { maker, api, cost, compat } = dialect ?? {};
   /** 0 if it isn't known. */
   const shareOf = (price = 0) => (cost?.input ? price / cost.input : 0);
   const times = (share: number) => (input * BigInt(Math.round(share * 10_000))) / 10_000n;
-  const unknown = compat?.cacheControlFormat ? marksAtAlibaba(id) : { cached: 1, written: 1 };
+  const isMarked = compat?.cacheControlFormat || (isAtMaker && api === "anthropic-messages" && /qwen/i.test(id));
+  const unknown = isMarked ? marksAtAlibaba(id) : { cached: 1, written: 1 };
   return {
     input,
-    cached: cached ?? times((maker && shareOf(cost?.cacheRead)) || unknown.cached),
+    cached: cached ?? times(((maker || isAtMaker) && shareOf(cost?.cacheRead)) || unknown.cached),
     written: times(shareOf(cost?.cacheWrite) || unknown.written),
     output,
   };
