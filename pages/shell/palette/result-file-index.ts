@@ -137,7 +137,7 @@ async function readSession(store: Store, record: AgentSessionMeta): Promise<void
   const workspace = store.get(workspacesAtom).find(({ id }) => id === workspaceId);
   const bases = workspace
     ? await Promise.all([
-        pageBridge.getAgentSessionPath(workspace.id, sessionId),
+        pageBridge.getAgentSessionPath(workspace.id, sessionId, true),
         pageBridge.getWorkspaceFilesPath(workspace.slug),
       ])
     : [];

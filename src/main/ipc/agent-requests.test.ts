@@ -259,7 +259,12 @@ test("a session's path is its own folder, also when its agent works in the works
   const workspace = await createAgentWorkspace({ name: "资料" });
   const id = here.newSession({ workspaceId: workspace.id });
   here.sessions.updateAgentSessionMeta(id, { agentCwdMode: "project" });
-  expect(basename((await ask("agent:get-session-path", workspace.id, id)) as string)).toBe(id);
+  const folder = (await ask("agent:get-session-path", workspace.id, id)) as string;
+  expect(basename(folder)).toBe(id);
+  // A search asks for the folders of all sessions.
+  rmSync(folder, { recursive: true });
+  expect(await ask("agent:get-session-path", workspace.id, id, true)).toBe(folder);
+  expect(existsSync(folder)).toBe(false);
   expect(await ask("agent:get-session-path", "unknown", id)).toBeNull();
 });
 

@@ -5,6 +5,7 @@ import { createWorkspaceWithSession } from "../lib/orchestrator/create-workspace
 import { deleteWorkspaceWithSessions } from "../lib/orchestrator/delete-workspace.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
 import { awaitDisks } from "../lib/storage/away-disks.ts";
+import { requireFolderName } from "../lib/storage/folder-name.ts";
 import * as lifecycle from "../lib/workspace-setup/workspace-lifecycle.ts";
 import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
 import * as autoMemory from "../lib/workspaces/auto-memory.ts";
@@ -14,6 +15,7 @@ import {
   withProjectRootStatus,
 } from "../lib/workspaces/project-root-status.ts";
 import { getAgentWorkspace, getWorkspaceFilesPath } from "../lib/workspaces/workspace-index.ts";
+import { workspacePath } from "../lib/workspaces/workspace-paths.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 export function agentWorkspaceHandlers({ services }: IpcContext) {
@@ -81,8 +83,10 @@ export function agentWorkspaceHandlers({ services }: IpcContext) {
     "agent:remove-worktree-repo": (_from, slug, repoPath) => attachedPaths.removeWorktreeRepo(slug, repoPath),
     "agent:set-active-worktree": async (_from, input) =>
       toSessionView(await setActiveWorktree(input, { sessions, guard })),
-    "agent:get-session-path"(_from, workspaceId, sessionId) {
+    "agent:get-session-path"(_from, workspaceId, sessionId, mayBeMissing) {
       const workspace = getAgentWorkspace(workspaceId);
+      if (mayBeMissing && workspace && !workspace.externalPath)
+        return workspacePath(workspace.slug, requireFolderName(sessionId));
       return workspace?.externalPath ?? sessions.resolveAgentWorkbenchDir(workspace, sessionId) ?? null;
     },
   } satisfies SomeHandlers;

@@ -366,9 +366,11 @@ export const AGENT_REQUESTS = {
     request("agent:add-worktree-repo").as<(workspaceSlug: string, repo: WorktreeRepo) => WorktreeRepo[]>(2),
   removeWorktreeRepo:
     request("agent:remove-worktree-repo").as<(workspaceSlug: string, repoPath: string) => WorktreeRepo[]>(2),
-  /** Returns the folder in which the session works, or null if the workspace is unknown. */
+  /** Returns the session's own folder, or null if the workspace is unknown. The folder is created unless it may be missing. */
   getAgentSessionPath:
-    request("agent:get-session-path").as<(workspaceId: string, sessionId: string) => string | null>(2),
+    request("agent:get-session-path").as<
+      (workspaceId: string, sessionId: string, mayBeMissing?: boolean) => string | null
+    >(3),
   /** Lists the folders first. The list is empty if the folder doesn't exist. */
   listDirectory: request("agent:list-directory").as<(dirPath: string, access?: FileAccess) => DirectoryEntry[]>(2),
   /** Deletes a file, or a folder with everything in it. */
