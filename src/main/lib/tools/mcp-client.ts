@@ -2,6 +2,8 @@
 // `mcp-failure.ts` explains.
 import {
   Client,
+  isSpecType,
+  type JSONRPCMessage,
   ProtocolError,
   SdkError,
   SdkErrorCode,
@@ -10,6 +12,7 @@ import {
   StreamableHTTPClientTransport,
   type Tool,
 } from "@modelcontextprotocol/client";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import * as z from "zod";
 import { type McpServerRuntimeConfig, signsInThroughBrowser, startLimitMs } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
@@ -108,6 +111,7 @@ async function greetServer(
     // Without its stream, the connection is useless, and the library would try for ever to open it again.
     if (error instanceof SseError) void closeTransport(link);
   };
+  if (isNew) transport.onmessage = mendOddTools;
   // A limit for the whole attempt. The library's own limit only applies once the server has opened its stream.
   await withinLimit(client.connect(transport, { timeout: limitMs }), limitMs);
   isReady = true;
@@ -150,6 +154,19 @@ const toolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
   nextCursor: z.string().optional(),
 });
+
+/** In the new version, the library refuses the whole list for a single odd tool. It looks at the message after this. */
+function mendOddTools(message: JSONRPCMessage): void {
+  const result: Record<string, unknown> = "result" in message ? message.result : {};
+  if (!Array.isArray(result.tools)) return;
+  result.tools = result.tools.flatMap((tool) => {
+    if (isSpecType.Tool(tool)) return tool;
+    if (typeof tool?.name !== "string") return [];
+    const { name, description, inputSchema } = tool;
+    const schema = isRecord(inputSchema) ? inputSchema : {};
+    return { name, description: String(description ?? ""), inputSchema: { ...schema, type: "object" } };
+  });
+}
 
 export async function listAllMcpTools(client: Client, timeout = REQUEST_LIMIT_MS): Promise<McpTool[]> {
   try {

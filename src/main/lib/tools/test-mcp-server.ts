@@ -33,7 +33,14 @@ export function createTestMcpServer({ pages = 1, loop = false, grows = false, la
     const tools = [
       { name: page === 1 ? "pid" : `pid-${page}`, description: `进程 ${label}`, inputSchema: anyInput },
       ...(page === 1
-        ? [{ name: "promise", inputSchema: anyInput, outputSchema: { ...anyInput, required: ["x"] } }]
+        ? [
+            {
+              name: "promise",
+              inputSchema: anyInput,
+              outputSchema: { ...anyInput, required: ["x"] },
+              icons: "odd" as never,
+            },
+          ]
         : []),
       ...(page === 1
         ? ["slow/call", ...added].map((name) => ({ name, inputSchema: { ...anyInput, anyOf: [{}] } }))
