@@ -3,10 +3,11 @@
 import { mkdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { findBrowser, NO_BROWSER } from "../../src/host/browser/find.ts";
+import { findOwnCaches } from "../../src/host/compile-cache.mjs";
 import { hasScreen } from "../../src/host/screen.ts";
 import { START_DONE } from "../../src/host/start-state.ts";
 import { findDataRoot } from "../../src/main/lib/storage/data-root.mjs";
-import { findInstallation, removeOldVersions } from "../../src/main/lib/updater/installation.ts";
+import { findInstallation, removeOldCaches, removeOldVersions } from "../../src/main/lib/updater/installation.ts";
 import { programEnvironment } from "../start/environment.ts";
 import { runProgram } from "../start/program.ts";
 import { prepareThreads } from "../start/threads.ts";
@@ -58,5 +59,7 @@ async function start(): Promise<number> {
 
 function onStartDone(): void {
   if (process.connected) process.send?.(START_DONE, undefined, undefined, () => {});
-  if (home) removeOldVersions(home, basename(root)).catch((error) => console.warn("Old versions stay for now:", error));
+  if (!home) return;
+  removeOldVersions(home, basename(root)).catch((error) => console.warn("Old versions stay for now:", error));
+  removeOldCaches(home, findOwnCaches()).catch((error) => console.warn("Their compiled code stays for now:", error));
 }

@@ -3,8 +3,9 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { utimesSync, writeFileSync } from "node:fs";
+import { getCompileCacheDir } from "node:module";
 import { join } from "node:path";
-import { compileCache } from "../../src/host/compile-cache.mjs";
+import "../../src/host/compile-cache.mjs";
 import { NODE_FLAGS } from "../../src/host/node-flags.ts";
 import { newestChange } from "./newest-change.ts";
 
@@ -12,7 +13,10 @@ const SOURCES = ["packages", "services/local", "src", "package-lock.json"];
 
 /** The sources of an installed build never change. */
 export async function prepareThreads(root: string, sources = SOURCES): Promise<void> {
-  const marker = join(compileCache, `threads-${process.version}`);
+  const cache = getCompileCacheDir();
+  // Nothing can be kept.
+  if (!cache) return;
+  const marker = join(cache, "threads");
   const begun = new Date();
   if (newestChange(marker) > Math.max(0, ...sources.map((path) => newestChange(join(root, path))))) return;
   const script = join(root, "scripts/start/translate-threads.mjs");

@@ -1,1 +1,1 @@
-export const compileCache: string;
+export function findOwnCaches(): string;

@@ -7,10 +7,9 @@ import { constants, enableCompileCache } from "node:module";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 
-const root = join(import.meta.dirname, "../..");
-const beside = join(root, "dist/compile-cache");
-const isRefused = enableCompileCache(beside).status === constants.compileCacheStatus.FAILED;
-
 /** Who may not write in the program's folder has a cache of their own for each version. */
-export const compileCache = isRefused ? join(homedir(), ".cache/velmora", basename(root)) : beside;
-if (isRefused) enableCompileCache(compileCache);
+export const findOwnCaches = () => join(homedir(), ".cache/velmora");
+
+const root = join(import.meta.dirname, "../..");
+const { status } = enableCompileCache(join(root, "dist/compile-cache"));
+if (status === constants.compileCacheStatus.FAILED) enableCompileCache(join(findOwnCaches(), basename(root)));

@@ -62,3 +62,11 @@ export async function removeOldVersions(home: string, running: string): Promise<
     }
   }
 }
+
+/** `caches` has a folder for each version whose compiled code is kept there. That of versions which are gone is removed. */
+export async function removeOldCaches(home: string, caches: string): Promise<void> {
+  if (!existsSync(caches)) return;
+  for (const version of (await readdir(caches)).filter(isVersion)) {
+    if (!existsSync(folderOfVersion(home, version))) await rm(join(caches, version), { recursive: true, force: true });
+  }
+}

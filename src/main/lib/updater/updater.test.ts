@@ -8,7 +8,7 @@ import { create } from "tar";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { utility } from "../../../host/utility/utility.ts";
 import { Updater, type UpdaterNeeds } from "./auto-updater.ts";
-import { markAsFailed, removeOldVersions } from "./installation.ts";
+import { markAsFailed, removeOldCaches, removeOldVersions } from "./installation.ts";
 import { startTestFeed, TARGET } from "./test-feed.ts";
 import { createUpdateClient } from "./update-client.ts";
 import { macSignatureSupportsAutomaticInstall } from "./update-install-policy.ts";
@@ -138,11 +138,15 @@ test("nothing is downloaded of a lower version, of one that has failed here, or 
   expect(versions()).toEqual(["1.2.0", "1.3.0.failed"]);
 });
 
-test("old and failed versions go, but for the one before", async () => {
+test("old and failed versions go, but for the one before, and so does their compiled code", async () => {
   for (const version of ["0.9.0", "0.10.0", "1.1.0", "1.3.0"]) mkdirSync(join(home, "versions", version));
+  const caches = join(home, "caches");
+  for (const name of ["0.9.0", "0.10.0", "1.2.0", "checkout"]) mkdirSync(join(caches, name), { recursive: true });
   markAsFailed(home, "1.1.0");
   await removeOldVersions(home, "1.2.0");
   expect(versions()).toEqual(["0.10.0", "1.1.0.failed", "1.2.0", "1.3.0"]);
+  await removeOldCaches(home, caches);
+  expect(readdirSync(caches).sort()).toEqual(["0.10.0", "1.2.0", "checkout"]);
 });
 
 test("a full log is moved aside before the next line", () => {
