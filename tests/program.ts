@@ -86,8 +86,9 @@ export function createHome(launcher?: string): string {
 }
 
 async function joinMainWindow(home: string, onScreen: boolean): Promise<Page> {
-  const [port] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const [port, path] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
+  // With the path, since an earlier start may have left the file, and another program's browser may have the port now.
+  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`);
   // Without this listener, Playwright would immediately answer the question before closing, and close a window that
   // should stay open. It is needed for each connection, even if that was opened before the page.
   for (const context of browser.contexts()) context.on("dialog", () => {});
