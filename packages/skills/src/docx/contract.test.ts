@@ -217,6 +217,12 @@ test("a long answer keeps the beginning, the comments and what follows a long ta
   expect(readDocument(openDocument(bytes), "a.docx", { from: 1, to: 1 })).toContain("901 | 服务器");
 });
 
+test("two tables stay apart when the text between them is deleted", async () => {
+  const tables = [table(["设备"]), table(["交货"])];
+  const { xml } = change(await contract(tables.join(`<w:p>${run("上表含税。")}</w:p>`)), { op: "delete", block: 2 });
+  expect(xml).toContain("</w:tbl><w:p/><w:tbl>");
+});
+
 test("the cells of a new table between clauses have no numbers", async () => {
   const bytes = await contract(clause(0, run("价款")) + clause(0, run("付款")), CLAUSES);
   const { text } = change(bytes, { op: "insert", after: 1, text: "| 名称 | 金额 |\n| - | - |\n| 服务器 | 12 |" });
@@ -291,11 +297,13 @@ describe.each(["ins", "del"])("once tracked changes (%s) are settled", (kind) =>
   const behind = `${ending(kind, run("甲"))}<w:p>${gone}</w:p>${last}`;
   const between = kept + ending(kind, gone) + last;
   const split = ending(kind, run("甲")) + last;
+  const controlled = `${ending(kind, run("甲"))}<w:sdt><w:sdtContent>${ending(kind, gone)}</w:sdtContent></w:sdt>${last}`;
 
   test.each<[string, string, WordOperation | WordOperation[], string]>([
     ["a new clause between one and theirs stands alone", behind, insertNew(1), "甲/新/丙/"],
     ["a new clause behind theirs stands alone", behind, insertNew(2), "甲/新/丙/"],
     ["a new clause behind theirs that left none before it stands alone", between, insertNew(2), "甲/新/丙/"],
+    ["a new clause behind theirs in a content control stands alone", controlled, insertNew(2), "甲/新/丙/"],
     ["a new clause between two that they have split or joined stands alone", split, insertNew(1), "甲/新/丙/"],
     ["a clause before theirs that is written anew leaves nothing of theirs", behind, writeNew(1), "新/丙/"],
     ["theirs that is written anew stands alone", behind, writeNew(2), "甲/新/丙/"],
@@ -324,6 +332,7 @@ test("whoever changes words in somebody's insertion learns whose it is", async (
   const document = openDocument(await contract(`<w:p>${run("乙方")}${inserted("三日内付款")}${run("。")}</w:p>`));
   const replace = (find: string, text: string) => changeDocument(document, [{ op: "replace", find, with: text }])[0];
   expect(replace("付款", "付款并验收")).toContain("有的在 王律师 的修订里");
+  expect(replace("三日", "约三日")).toContain("王律师");
   expect(replace("乙方", "丙方")).not.toContain("王律师");
 });
 

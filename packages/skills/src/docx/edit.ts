@@ -162,6 +162,12 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     return present[present.indexOf(element) - 1];
   }
 
+  /** Word would show two tables as one when the text between them is gone. */
+  function keepFromNext(table: Element): void {
+    const present = listBlocks(body);
+    if (isElement(present[present.indexOf(table) + 1], "w:tbl")) insertAfter(create(body, "w:p"), table);
+  }
+
   /** Whether the element is an ordinary paragraph: neither a heading nor a caption. */
   function isPlain(element: Element | undefined): element is Element {
     return (
@@ -256,6 +262,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const before = blockBefore(doomed[0]!);
         if (before) settleEnd(before, doomed.at(-1)!);
         for (const element of doomed) removeBlock(element);
+        if (isElement(before, "w:tbl") && doomed.some(({ textContent }) => textContent)) keepFromNext(before);
         return `删除第 ${from}${to > from ? `–${to}` : ""} 块：${texts}`;
       }
       case "cell": {

@@ -266,10 +266,13 @@ export const keepsWords = (part: Node, without: readonly Name[]): boolean =>
 const endsOf = (block: Element | undefined, names: readonly Name[]) =>
   names.flatMap((name) => childElements(child(block, "w:pPr", "w:rPr"), name));
 
+/** Also those outside of a content control, whose last paragraph can become one with what follows it. */
+const blocksAround = (block: Element) => listBlocks(closest(block, "w:body"));
+
 /** Whether the paragraph will be one with words in it or before it. Paragraphs that go altogether have none. */
 function joinsWordsBefore(paragraph: Element, names: readonly Name[]): boolean {
   if (endsOf(paragraph, names).length === 0) return false;
-  const blocks = listBlocks(paragraph.parentNode!);
+  const blocks = blocksAround(paragraph);
   const decisive = blocks
     .slice(0, blocks.indexOf(paragraph) + 1)
     .findLast((block) => endsOf(block, names).length === 0 || keepsWords(block, names));
@@ -278,7 +281,7 @@ function joinsWordsBefore(paragraph: Element, names: readonly Name[]): boolean {
 
 /** Whether a paragraph with a tracked end would be one with words behind it. */
 function joinsWordsAfter(paragraph: Element, names: readonly Name[]): boolean {
-  const blocks = listBlocks(paragraph.parentNode!);
+  const blocks = blocksAround(paragraph);
   const decisive = blocks
     .slice(blocks.indexOf(paragraph) + 1)
     .find((block) => endsOf(block, names).length === 0 || keepsWords(block, names));
@@ -308,7 +311,7 @@ export function passOnEnd(paragraph: Element, last: Element): void {
     const ends = endsOf(paragraph, names);
     if (!joinsWordsBefore(paragraph, names)) continue;
     ends.forEach(remove);
-    const blocks = listBlocks(last.parentNode!);
+    const blocks = blocksAround(last);
     const isAlike = isElement(last, "w:p") && looksLike(last, blocks[blocks.indexOf(last) + 1]);
     if (isAlike && !joinsWordsAfter(last, names)) addEnds(last, ends);
   }

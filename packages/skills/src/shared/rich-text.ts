@@ -66,12 +66,24 @@ export function replaceText(
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
       check?.(takenText(nodes, from, to));
-      replaceRange(nodes, from, to, change.text);
+      const first = to === start ? startOfInsertion(nodes, start) : undefined;
+      if (first) replaceRange([first], 0, 0, change.text);
+      else replaceRange(nodes, from, to, change.text);
     }
     for (const { node, old } of dates) if (node.textContent !== old) leaveField(node.parentNode as Element);
     count++;
     from = start + (kind === "w" ? text.replaceAll("\n", "") : text).length;
   }
+}
+
+/**
+ * Returns the text at this place if somebody's tracked insertion begins or ends there. What is put before its words belongs to
+ * them, since new words beside an insertion would be left alone once that is refused.
+ */
+function startOfInsertion(nodes: readonly Element[], place: number): Element | undefined {
+  const [before, first] = [place - 1, place].map((at) => takenText(nodes, at, at + 1).nodes[0]);
+  const around = (node: Element) => closest(node, "w:ins") ?? closest(node, "w:moveTo");
+  return before && first && around(before) !== around(first) ? first : undefined;
 }
 
 export interface TakenText {
