@@ -242,6 +242,7 @@ test.each<[string, Row[], boolean]>([
     ],
     true,
   ],
+  ["the English names of months", [["Jan", '=SUMPRODUCT((TEXT(订单!$A$2:$A$4,"mmm")=A2)*订单!$D$2:$D$4)']], true],
   ["the numbers of months", [[1, "=SUMPRODUCT((MONTH(订单!$A$2:$A$4)=A2)*订单!$D$2:$D$4)"]], true],
   [
     "the first days of months",
@@ -263,6 +264,26 @@ test.each<[string, Row[], boolean]>([
   const january: WorkbookOperation = { ...APRIL, rows: [["2027-01-08", "甲", "运费", 7]] } as WorkbookOperation;
   const { lines } = change([sheet("报表", [["组", "金额"], ...rows])], january);
   expect(lines.join("\n").includes("报表 的月份不分年份，2027 年的新记录和往年同月加在一起了")).toBe(isTold);
+});
+
+test.each([
+  ["2026-12-05", "2027-01-06", true],
+  // These are mixed already, so nobody minds.
+  ["2026-12-05", "2027-12-06", false],
+])("a month that comes again is told once, also in a list that began in March: %s, %s", (second, third, isTold) => {
+  const months = [["月"], ...[2, 3, 4].map((row) => [`=MONTH(A${row})`])];
+  const { lines } = change(
+    [
+      { op: "set", sheet: "订单", cell: "A2", value: [["2026-03-05"], [second], [third]] },
+      { op: "set", sheet: "订单", cell: "E1", value: months },
+      sheet("报表", [
+        ["Month", "金额"],
+        [3, "=SUMIFS(订单!$D$2:$D$4,订单!$E$2:$E$4,A2)"],
+      ]),
+    ],
+    { op: "insertRows", sheet: "订单", before: 5, rows: [["2027-03-08", "甲", "运费", 7]] },
+  );
+  expect(lines.join("\n").includes("2027 年的新记录和往年同月加在一起了")).toBe(isTold);
 });
 
 test("a report on birthdays isn't said to mix their years", () => {
