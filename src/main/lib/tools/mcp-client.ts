@@ -251,9 +251,11 @@ function toFailure(error: unknown): unknown {
 
 const LOST_SESSION = /missing session id|no valid session id provided|mcp-session-id header is required/i;
 
-/** The server has forgotten the session, as after a restart. */
+/** The server has forgotten the session, as after a restart, or speaks another version since. */
 export function hasLostSession({ transport }: OpenTransport, error: unknown): boolean {
-  if (!(transport instanceof StreamableHTTPClientTransport) || transport.sessionId === undefined) return false;
+  if (!(transport instanceof StreamableHTTPClientTransport)) return false;
   if (!(error instanceof McpFailure && error.cause instanceof SdkHttpError)) return false;
+  if (error.code === 400 && /unsupported protocol version/i.test(error.message)) return true;
+  if (transport.sessionId === undefined) return false;
   return error.code === 404 || (error.code === 400 && LOST_SESSION.test(error.message));
 }

@@ -97,6 +97,9 @@ test("a second run connects to nothing, and a killed server is started again", a
   service.forgetSessions();
   const answers = await Promise.all([1, 2].map(() => call(find(first, "mcp__web__pid"))));
   expect([answers, service.handshakes]).toEqual([Array(2).fill(`${process.pid} remote`), 2]);
+
+  service.isNew = true;
+  expect(await call(find(first, "mcp__web__pid"))).toBe(`${process.pid} remote`);
 });
 
 test("a server that knows no handshake is asked without one, and at once the next time", async () => {

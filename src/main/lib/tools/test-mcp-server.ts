@@ -96,6 +96,8 @@ export interface TestMcpService {
   url: string;
   /** Handshakes seen. */
   handshakes: number;
+  /** All addresses speak only the protocol without a handshake from now on. */
+  isNew: boolean;
   /** The next requests of known sessions are answered as if the server had been started anew. */
   forgetSessions(): void;
   close(): Promise<void>;
@@ -104,7 +106,7 @@ export interface TestMcpService {
 /** "/mcp" speaks Streamable HTTP, "/sse" server-sent events, and "/new" only the protocol without a handshake. */
 export async function listenForMcp(options: Parameters<typeof createTestMcpServer>[0] = {}): Promise<TestMcpService> {
   const sessions = new Map<string, WebStandardStreamableHTTPServerTransport | EventStream>();
-  const service = { handshakes: 0 };
+  const service = { handshakes: 0, isNew: false };
   const stateless = createMcpHandler(() => createTestMcpServer(options), { legacy: "reject" });
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
@@ -116,7 +118,7 @@ export async function listenForMcp(options: Parameters<typeof createTestMcpServe
       if (body) await pipeline(Readable.fromWeb(body as never), response).catch(() => {});
       else response.end();
     };
-    if (pathname === "/new") return serve(stateless.fetch);
+    if (pathname === "/new" || service.isNew) return serve(stateless.fetch);
     const id = String(request.headers["mcp-session-id"] ?? searchParams.get("sessionId") ?? "");
     const known = sessions.get(id);
     if (known instanceof EventStream) {
