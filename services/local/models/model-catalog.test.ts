@@ -44,6 +44,13 @@ test.each<[what: string, ModelProtocol, baseUrl: string, id: string, expected: o
     },
   ],
   [
+    "a relay's new model of which there is only a free form",
+    "openai",
+    "https://openrouter.ai/api/v1",
+    "recursive/flint-v1.2:free",
+    { dialect: { maker: "openrouter" } },
+  ],
+  [
     "Gemini behind its address for chat completions",
     "openai",
     "https://generativelanguage.googleapis.com/v1beta/openai",

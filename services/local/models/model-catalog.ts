@@ -188,13 +188,16 @@ const SHORTEST_FAMILY_NAME = 3;
 
 /** For a new model: finds the one whose name has the longest common beginning. If there are several, the newest. */
 function mostSimilar(provider: string, id: string): CatalogEntry | undefined {
-  // A relay's "claude-opus-5.5:batch" is the same model with another protocol.
-  const entries = entriesOf(provider).filter((entry) => !entry.id.includes(":"));
+  const entries = entriesOf(provider);
   const likeness = entries.map((entry) => sharedBeginning(entry.id.toLowerCase(), id.toLowerCase()));
   const most = Math.max(...likeness);
   if (most < SHORTEST_FAMILY_NAME) return undefined;
   const similar = entries.filter((_entry, index) => likeness[index] === most);
-  return similar.reduce((newest, entry) => (isNewer(newest.id, entry.id) ? newest : entry));
+  // A relay's "claude-opus-5.5:batch" is the same model with another protocol.
+  const plain = similar.filter((entry) => !entry.id.includes(":"));
+  return (plain.length > 0 ? plain : similar).reduce((newest, entry) =>
+    isNewer(newest.id, entry.id) ? newest : entry,
+  );
 }
 
 /** Compares the versions in two names of one family, such as "glm-5.4" and "glm-5.3". */
