@@ -105,6 +105,13 @@ story("a screen reader tells an answer once, how it ended, and what is chosen", 
   await expect.poll(told).toEqual([whole, "写到一半\n\n在这里停止了"]);
   await expect.poll(() => page.getByRole("status").allInnerTexts()).not.toContain("写到一半\n\n在这里停止了");
 
+  // What lies behind a menu isn't read.
+  await lin.button("工具与设置").press("Enter");
+  await page.getByRole("menuitem", { name: "智能体" }).waitFor();
+  await lin.conversation.waitFor({ state: "hidden" });
+  await page.keyboard.press("Escape");
+  await lin.conversation.waitFor();
+
   const chosen = () =>
     page.evaluate(() => {
       const id = document.activeElement!.getAttribute("aria-activedescendant");

@@ -33,7 +33,25 @@ export function ToldAnswer({ isRunning }: { isRunning: boolean }) {
     timer.current = setTimeout(tell, SETTLED_MS);
   }, [isRunning]);
   useEffect(() => () => clearTimeout(timer.current), []);
+  useEffect(() => hideListsWith(place.current!), []);
   return <div ref={place} role="status" className="sr-only select-none whitespace-pre" />;
+}
+
+/**
+ * A menu or dialog hides the page behind it from a screen reader, but leaves out all elements with `aria-live`, even if they
+ * are silent. So the lists beside this place are hidden whenever it is.
+ */
+function hideListsWith(place: HTMLElement): () => void {
+  const frame = place.parentElement!;
+  const hide = (hidden: string | null) => {
+    for (const list of frame.querySelectorAll("[role=log]")) list.ariaHidden = hidden;
+  };
+  const observer = new MutationObserver(() => hide(place.ariaHidden));
+  observer.observe(place, { attributeFilter: ["aria-hidden"] });
+  return () => {
+    observer.disconnect();
+    hide(null);
+  };
 }
 
 /** An element's text only has its line breaks while it is part of the page, so it is put into that place for the moment. */
