@@ -70,6 +70,8 @@ test.skipIf(process.platform === "darwin")(
     onTestFinished(() => void vi.unstubAllEnvs());
     vi.stubEnv("NODE_USE_SYSTEM_CA", undefined);
     expect(await hear("$NODE_USE_SYSTEM_CA")).toBe("1");
+    // Node.js doesn't start with both.
+    expect(await hear("$NODE_USE_SYSTEM_CA", { env: { NODE_OPTIONS: "--use-openssl-ca" } })).toBe("");
     vi.stubEnv("NODE_USE_SYSTEM_CA", "0");
     expect(await hear("$NODE_USE_SYSTEM_CA")).toBe("0");
   },
