@@ -10,7 +10,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { open, writeFile } from "node:fs/promises";
+import { access, open, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -43,7 +43,7 @@ test("a save keeps mode and link, and one that fails half way leaves the old tex
   expect(readdirSync(folder).sort()).toEqual(["link", "run.sh"]);
 });
 
-test("a rewritten file stays the same one, and so does one with a second name or another owner when it is saved", async () => {
+test("a rewritten file stays the same one, and so does one that can't be replaced when it is saved", async () => {
   const { ino } = statSync(file);
   const expectText = (text: string) =>
     expect([readFileSync(file, "utf8"), statSync(file).ino, statSync(file).mode & 0o777]).toEqual([text, ino, 0o775]);
@@ -59,6 +59,11 @@ test("a rewritten file stays the same one, and so does one with a second name or
   onTestFinished(() => owner.mockRestore());
   await replaceFile(file, "somebody else's");
   expectText("somebody else's");
+  owner.mockRestore();
+  // Tests may run as an administrator, who can write everywhere.
+  vi.mocked(access).mockRejectedValueOnce(new Error("EACCES"));
+  await replaceFile(file, "in a closed folder");
+  expectText("in a closed folder");
   expect(readdirSync(folder)).toEqual(["run.sh"]);
 });
 

@@ -15,12 +15,13 @@ const CLOSED_FOLDER = ["EACCES", "EPERM", "EROFS"];
 
 /**
  * Puts a new file in the old one's place, with the same mode. A link stays a link. Somebody else's file is rewritten, since
- * it would become the person's own, and so is one with a second name, which would keep the old text.
+ * it would become the person's own, and so is one with a second name, which would keep the old text, or in a folder that
+ * takes no new file.
  */
 export async function replaceFile(path: string, content: Content, { flush = true } = {}): Promise<void> {
   const target = realPath(path) ?? path;
   const old = await findFile(target);
-  if (old && mustStay(old)) return writeInto(target, old, content);
+  if (old && (mustStay(old) || (await isClosed(dirname(target))))) return writeInto(target, old, content);
   // Checked here, because renaming would also replace a file that is write-protected.
   if (old) await access(target, constants.W_OK);
   const aside = placeBeside(target);
@@ -116,6 +117,12 @@ const placeBeside = (path: string) => join(dirname(path), `.${randomUUID()}.tmp`
 /** Whether another file in its place would be another thing. Windows names no owner here. */
 const mustStay = ({ nlink, uid }: Stats): boolean =>
   nlink > 1 || (process.getuid !== undefined && process.getuid() !== uid);
+
+const isClosed = (folder: string): Promise<boolean> =>
+  access(folder, constants.W_OK).then(
+    () => false,
+    () => true,
+  );
 
 /** Undefined only if there is none. */
 async function findFile(path: string): Promise<Stats | undefined> {
