@@ -260,6 +260,11 @@ test.each<[string, Row[], boolean]>([
     ],
     false,
   ],
+  [
+    "customers, one of whom is called May",
+    [["May", '=SUMIFS(订单!$D$2:$D$4,订单!$B$2:$B$4,"甲",订单!$A$2:$A$4,">="&DATE(2026,1,1))']],
+    false,
+  ],
 ])("whoever adds a new year's January hears if a report by %s adds it to the last one", (_, rows, isTold) => {
   const january: WorkbookOperation = { ...APRIL, rows: [["2027-01-08", "甲", "运费", 7]] } as WorkbookOperation;
   const { lines } = change([sheet("报表", [["组", "金额"], ...rows])], january);
@@ -268,8 +273,10 @@ test.each<[string, Row[], boolean]>([
 
 test.each([
   ["2026-12-05", "2027-01-06", true],
-  // These are mixed already, so nobody minds.
+  // The note came with December.
   ["2026-12-05", "2027-12-06", false],
+  // A single record of the year before has begun the list.
+  ["2025-12-31", "2026-12-06", true],
 ])("a month that comes again is told once, also in a list that began in March: %s, %s", (second, third, isTold) => {
   const months = [["月"], ...[2, 3, 4].map((row) => [`=MONTH(A${row})`])];
   const { lines } = change(
