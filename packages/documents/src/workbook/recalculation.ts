@@ -140,7 +140,11 @@ export class Recalculation {
       this.#circular.add(cell);
       return 0;
     }
-    if (isSame(trial.own, result)) return trial.stored;
+    if (isSame(trial.own, result)) {
+      // Whoever opened the workbook has brought its inputs to today.
+      if (this.#workbook.outdated.has(cell)) this.#outdated.add(cell);
+      return trial.stored;
+    }
     const isOurs = isSame(trial.own, trial.stored);
     // Circular references would have to be calculated many times.
     if (isOurs && !(result instanceof Unknown) && !isCircular) return result;

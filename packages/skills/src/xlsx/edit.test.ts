@@ -53,6 +53,15 @@ test("an edit keeps the time that a formula has noted, and what only Excel can s
   expect(column(workbook, "B")).toEqual([46300.4, 7]);
 });
 
+test("an edit names what only Excel can bring to today, although its inputs are there since the workbook was opened", () => {
+  const workbook = saved([[1]], {
+    B1: { formula: "A1+TODAY()", value: "46000" },
+    B2: { formula: "MYFUNC(B1)", value: "7" },
+  });
+  addResults(workbook);
+  expect(changeWorkbook(workbook, [set("D1", 1)])[1]).toContain("未能重算 1 个公式，仍是原来的结果");
+});
+
 test("a new formula that only Excel can calculate has no result yet, nor have formulas that use it", () => {
   const workbook = saved([[1]]);
   const lines = changeWorkbook(workbook, [set("B1", "=MYFUNC(A1)"), set("B2", "=IFERROR(B1,0)+1"), set("B3", "=A1+1")]);
