@@ -44,6 +44,13 @@ test.each<[what: string, ModelProtocol, baseUrl: string, id: string, expected: o
     },
   ],
   [
+    "a form that the catalogue doesn't have, like the model itself, and not like its form for batches",
+    "anthropic",
+    "https://openrouter.ai/api/v1",
+    "anthropic/claude-opus-5.5:nitro",
+    { dialect: { maker: "openrouter", compat: { forceAdaptiveThinking: true } } },
+  ],
+  [
     "a relay's new model of which there is only a free form",
     "openai",
     "https://openrouter.ai/api/v1",

@@ -184,16 +184,21 @@ function byId(provider: string, id: string): CatalogEntry | undefined {
   return entriesOf(provider).find((entry) => entry.id.toLowerCase() === wanted);
 }
 
+/** A relay's "claude-opus-5.5:nitro" is the same model. So is ":batch", but with another protocol. */
+const withoutForm = (id: string) => id.replace(/:.*/, "");
+
 const SHORTEST_FAMILY_NAME = 3;
 
 /** For a new model: finds the one whose name has the longest common beginning. If there are several, the newest. */
 function mostSimilar(provider: string, id: string): CatalogEntry | undefined {
+  const name = withoutForm(id.toLowerCase());
+  const same = byId(provider, name);
+  if (same) return same;
   const entries = entriesOf(provider);
-  const likeness = entries.map((entry) => sharedBeginning(entry.id.toLowerCase(), id.toLowerCase()));
+  const likeness = entries.map((entry) => sharedBeginning(withoutForm(entry.id.toLowerCase()), name));
   const most = Math.max(...likeness);
   if (most < SHORTEST_FAMILY_NAME) return undefined;
   const similar = entries.filter((_entry, index) => likeness[index] === most);
-  // A relay's "claude-opus-5.5:batch" is the same model with another protocol.
   const plain = similar.filter((entry) => !entry.id.includes(":"));
   return (plain.length > 0 ? plain : similar).reduce((newest, entry) =>
     isNewer(newest.id, entry.id) ? newest : entry,
