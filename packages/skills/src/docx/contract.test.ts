@@ -217,10 +217,20 @@ test("a long answer keeps the beginning, the comments and what follows a long ta
   expect(readDocument(openDocument(bytes), "a.docx", { from: 1, to: 1 })).toContain("901 | 服务器");
 });
 
-test("two tables stay apart when the text between them is deleted", async () => {
+test.each<[string, WordOperation[]]>([
+  ["deleted", [2, 3].map((block) => ({ op: "delete", block }))],
+  ["deleted from below", [3, 2].map((block) => ({ op: "delete", block }))],
+  [
+    "replaced",
+    [
+      { op: "delete", block: 2, to: 3 },
+      { op: "insert", after: 1, text: "含税" },
+    ],
+  ],
+])("one paragraph is left between two tables when the text there is %s", async (_, operations) => {
   const tables = [table(["设备"]), table(["交货"])];
-  const { xml } = change(await contract(tables.join(`<w:p>${run("上表含税。")}</w:p>`)), { op: "delete", block: 2 });
-  expect(xml).toContain("</w:tbl><w:p/><w:tbl>");
+  const { xml } = change(await contract(tables.join(`<w:p/><w:p>${run("上表含税。")}</w:p>`)), ...operations);
+  expect(/<\/w:tbl>(.*)<w:tbl>/.exec(xml)?.[1]?.match(/<w:p\b/g)).toHaveLength(1);
 });
 
 test("the cells of a new table between clauses have no numbers", async () => {

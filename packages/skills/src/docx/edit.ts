@@ -162,12 +162,6 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     return present[present.indexOf(element) - 1];
   }
 
-  /** Word would show two tables as one when the text between them is gone. */
-  function keepFromNext(table: Element): void {
-    const present = listBlocks(body);
-    if (isElement(present[present.indexOf(table) + 1], "w:tbl")) insertAfter(create(body, "w:p"), table);
-  }
-
   /** Whether the element is an ordinary paragraph: neither a heading nor a caption. */
   function isPlain(element: Element | undefined): element is Element {
     return (
@@ -262,7 +256,6 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const before = blockBefore(doomed[0]!);
         if (before) settleEnd(before, doomed.at(-1)!);
         for (const element of doomed) removeBlock(element);
-        if (isElement(before, "w:tbl") && doomed.some(({ textContent }) => textContent)) keepFromNext(before);
         return `删除第 ${from}${to > from ? `–${to}` : ""} 块：${texts}`;
       }
       case "cell": {
@@ -367,6 +360,13 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   });
   words.requireMarks();
   for (const table of newTables) if (table.parentNode) keepApart(table);
+  // Word would show two tables as one when the text between them is gone.
+  listBlocks(body).forEach((table, index, present) => {
+    const next = present[index + 1];
+    if (!isElement(table, "w:tbl") || !isElement(next, "w:tbl")) return;
+    const gone = blocks.slice(blocks.indexOf(table) + 1, blocks.indexOf(next));
+    if (gone.some(({ textContent }) => textContent)) insertAfter(create(body, "w:p"), table);
+  });
   const { dropped: own, doubled } = dropOwnNumbers(words.written, addedBehind);
   const numbers = own.map((number) => `“${number}”`);
   const dropped = `新文字开头的 ${numbers.join("、")} 已去掉：那里的编号由 Word 自动生成，否则会出现两次`;
