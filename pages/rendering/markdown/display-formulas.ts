@@ -1,7 +1,7 @@
 // The parser only recognises a block formula if both "$$" are on their own lines. Otherwise it would read the rest of
 // the message as a formula, or show an inline one. So each pair is put on its own lines, within its list item or quote.
 import { isLargeFormula } from "./formula-text.ts";
-import { hideSigns } from "./plain-signs.ts";
+import { hideSigns, showSigns } from "./plain-signs.ts";
 
 /** Several inline formulas without blanks between them, as in "$a$$b$". */
 const SMALL_FORMULAS = "(?<!\\$)\\$[^\\s$](?:[^$\\n]*[^\\s$])?(?:\\$\\$[^\\s$](?:[^$\\n]*[^\\s$])?)+\\$(?!\\$)";
@@ -63,7 +63,9 @@ function findPairs(text: string): Pair[] {
     } else if (!beginsLine(text, open)) {
       isPair = !isTaken && canGoOn(between);
     } else if (between.trim()) {
-      isPair = /^[ \t]*\n/.test(between) || isLargeFormula(between) || canGoOn(between);
+      // If a paragraph of words follows, the formula's own end is missing.
+      const [, ...later] = between.split(/\n\s*\n/);
+      isPair = !later.some(hasWords) && (/^[ \t]*\n/.test(between) || isLargeFormula(between) || canGoOn(between));
     } else {
       // One above a formula with marks of its own is too many.
       isPair = next === undefined || !canGoOn(text.slice(close + 2, next));
@@ -82,7 +84,9 @@ function canGoOn(between: string): boolean {
   return isLargeFormula(between) || !/\n[ \t>]*(?:[-*+]|\d{1,9}[.)])\s[^\n]*$/.test(between);
 }
 
-const hasWords = (line: string) => /\p{Script=Han}/u.test(line) && !isLargeFormula(line);
+/** Leaves out the small formulas between the words. */
+const hasWords = (text: string) =>
+  /\p{Script=Han}|[a-z]{2,} [a-z]{2,}/iu.test(text) && !/[=+×\\]/.test(showSigns(text).replace(/\$[^$\n]+\$/g, ""));
 
 /** The parser takes all that follows a mark without a partner for a formula. The last one may be one that still grows. */
 function disarmLoneMarks(text: string, pairs: readonly Pair[]): string {

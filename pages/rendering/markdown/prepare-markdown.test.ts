@@ -34,7 +34,12 @@ it.each([
   [
     "a formula whose marks are doubled",
     "解：\n$$\n\\[x = 1\\]\n$$\n\n## 后文",
-    lines("解：", "  ", "$$", "x = 1", "$$", "  ", "", "## 后文"),
+    lines("解：", "$$", "x = 1", "$$", "", "## 后文"),
+  ],
+  [
+    "a formula after one without its end",
+    "解：\n$$\nx = 1\n\n代入 $y = 2$ 得\n\n$$z = 3$$\n完",
+    lines("解：", "  ", "x = 1", "", "代入 $y = 2$ 得", "", "$$", "z = 3", "$$", "完"),
   ],
   ["a formula in a quote that begins like one", "> \\[ > 0 \\]", lines("> $$", "> > 0", "> $$")],
   ["a formula before a dash", "$$x$$ - 如上", lines("$$", "x", "$$", "\\- 如上")],
