@@ -5,11 +5,15 @@
 // whole translator.
 import { constants, enableCompileCache } from "node:module";
 import { homedir } from "node:os";
-import { basename, join } from "node:path";
-
-/** Who may not write in the program's folder has a cache of their own for each version. */
-export const findOwnCaches = () => join(homedir(), ".cache/velmora");
+import { basename, dirname, join } from "node:path";
 
 const root = join(import.meta.dirname, "../..");
+
+/**
+ * Who may not write in the program's folder has a cache of their own for each version. They lie below the program's place,
+ * so that the clean-up of one installation leaves those of another alone.
+ */
+export const findOwnCaches = () => join(homedir(), ".cache/velmora", dirname(root).replace(":", ""));
+
 const { status } = enableCompileCache(join(root, "dist/compile-cache"));
 if (status === constants.compileCacheStatus.FAILED) enableCompileCache(join(findOwnCaches(), basename(root)));

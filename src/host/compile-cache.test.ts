@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test } from "vitest";
 
-test("who may not write in the program's folder keeps compiled code in the home folder", () => {
+test("who may not write in the program's folder keeps compiled code in the home folder, apart for each installation", () => {
   const place = mkdtempSync(join(realpathSync(tmpdir()), "velmora-test-"));
   onTestFinished(() => rmSync(place, { recursive: true }));
   const [program, home] = [join(place, "1.2.3"), join(place, "home")];
@@ -24,5 +24,5 @@ test("who may not write in the program's folder keeps compiled code in the home 
   expect(find()).toContain(join(program, "dist/compile-cache"));
   rmSync(join(program, "dist"), { recursive: true });
   writeFileSync(join(program, "dist"), "");
-  expect(find()).toContain(join(home, ".cache/velmora/1.2.3"));
+  expect(find()).toContain(join(home, ".cache/velmora", place.replace(":", ""), "1.2.3"));
 });
