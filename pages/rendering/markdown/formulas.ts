@@ -17,7 +17,8 @@ export function remarkFormulas(this: Processor): void {
       const before = String.fromCodePoint(Math.max(0, this.previous ?? 0));
       const judge: typeof ok = (next) => {
         const formula = this.sliceSerialize(this.events.at(-1)![1]);
-        if (formula.startsWith("$$")) return ok(next);
+        // Two prices in brackets: "Luigi's ($$) and Mario's ($$)".
+        if (formula.startsWith("$$")) return (/^\$+[)）]/.test(formula) ? nok : ok)(next);
         const between = formula.slice(1, -1);
         const tokenize: typeof inline.tokenize = (ahead, isOne, isNone) => {
           let after = "";
