@@ -23,7 +23,7 @@ export function isFormula(between: string, { before, after }: Surroundings): boo
 /** Some models put blanks around each formula. Sums may have them, too: "$ 5 or $ 6", "5 $ or 6 $". */
 function isApart(text: string, after: string): boolean {
   const formula = /^ +([^\n]*\S) +$/.exec(text)?.[1];
-  if (!formula || /^\s*\d/.test(after) || /^[=<>]|[=<>×]$/.test(formula)) return false;
+  if (!formula || /^\s*\d/.test(after) || /^(?:[=<>*×·÷]|[-+x] \d)|[=<>×]$/.test(formula)) return false;
   return (LATEX.test(formula) || /[=<>]|^(?:[A-Za-z]|\d+)$/.test(formula)) && isMathematics(formula);
 }
 
