@@ -331,6 +331,12 @@ describe.each(["ins", "del"])("once tracked changes (%s) are settled", (kind) =>
   });
 });
 
+test("a tracked end that a new clause takes over stands in the order that Word requires", async () => {
+  const theirs = ending("ins", inserted("乙")).replace("</w:rPr>", `${by("del")}/></w:rPr>`);
+  const bytes = await contract(`${ending("ins", run("甲"))}${theirs}<w:p/>`);
+  expect(change(bytes, insertNew(2)).xml).toMatch(/<w:ins [^>]*\/><w:del [^>]*\/><\/w:rPr>.*新/);
+});
+
 test("a new clause behind a deleted one looks like the one before that", async () => {
   const deleted = clause(1, `${by("del")}><w:r><w:delText>保密期五年</w:delText></w:r></w:del>`);
   const body = clause(0, run("保密")) + clause(1, run("双方保密")) + deleted + clause(0, run("其他"));

@@ -293,7 +293,11 @@ function addEnds(paragraph: Element, ends: readonly Element[]): void {
   const place = child(paragraph, "w:pPr") ?? insert(paragraph, create(paragraph, "w:pPr"), paragraph.firstChild);
   const next = childElements(place).find(({ localName }) => /^(sectPr|pPrChange)$/.test(localName!));
   const look = child(place, "w:rPr") ?? insert(place, create(place, "w:rPr"), next);
-  for (const end of ends.toReversed()) insert(look, end, look.firstChild);
+  const all = [...ends, ...endsOf(paragraph, [...INSERTED, ...DELETED])];
+  all.forEach(remove);
+  // Word requires them at the beginning, in this order.
+  for (const name of ["w:moveTo", "w:moveFrom", "w:del", "w:ins"] as const)
+    for (const end of all) if (isElement(end, name)) insert(look, end, look.firstChild);
 }
 
 /** Paragraphs that become one get the look of the last. */
