@@ -28,8 +28,8 @@ it.each([
   ],
   [
     "a formula whose lines end like another one begins",
-    "$$a\\\\[6pt]b\\\\(c)$$\n\\[x\\]和\\)",
-    lines("$$", "a\\\\[6pt]b\\\\(c)", "$$", "$$", "x", "$$", "和\\)"),
+    "$$a\\\\[6pt]b\\\\(c)$$\n\\[x\\]\\[y\\]和\\)",
+    lines("$$", "a\\\\[6pt]b\\\\(c)", "$$", "$$", "x", "$$", "$$", "y", "$$", "和\\)"),
   ],
   [
     "a formula whose marks are doubled",

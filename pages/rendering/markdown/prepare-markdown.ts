@@ -30,7 +30,10 @@ function normalizeLatexDelimiters(text: string): string {
       // Some models write both "$$" and "\[".
       .replace(/\$\$\s*(\\\[[^$]*\\\])\s*\$\$|\$\$[^$]*\$\$/g, (all, formula?: string) => formula ?? all)
       // In "\\[6pt]" or "\\(a)", two backslashes end a formula's line.
-      .replace(/(?<!\\)\\\[([\s\S]+?)\\\]/g, (_all, formula: string) => `$$${formula}$$`)
+      .replace(/(?<!\\)\\\[([\s\S]+?)\\\](?=(\\\[)?)/g, (_all, formula: string, next?: string) =>
+        // The marks of two formulas side by side would be one.
+        next ? `$$${formula}$$ ` : `$$${formula}$$`,
+      )
       .replace(/(?<!\\)\\\(([\s\S]+?)\\\)/g, (all, formula: string) =>
         formula.trim() ? markFormula(formula.trim()) : all,
       )
