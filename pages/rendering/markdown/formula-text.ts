@@ -24,6 +24,8 @@ export function isFormula(between: string, { before, after }: Surroundings): boo
 function isApart(text: string, after: string): boolean {
   const formula = /^ +([^\n]*\S) +$/.exec(text)?.[1];
   if (!formula || /^\s*\d/.test(after) || /^(?:[=<>*×·÷]|[-+x] \d)|[=<>×]$/.test(formula)) return false;
+  // Signs that a text is about: "用 $ 匹配行尾，用 ^a 匹配行首，而 $ 在最后".
+  if (/[a-z]{3,}|[\p{Script=Han}、，。]/u.test(formula.replace(/\\[A-Za-z]+|\{[^{}]*\}/g, ""))) return false;
   return (LATEX.test(formula) || /[=<>]|^(?:[A-Za-z]|\d+)$/.test(formula)) && isMathematics(formula);
 }
 

@@ -25,6 +25,7 @@ test.each([
   "从 $5 涨到 $10，从$5涨到$10，付了 $5，见 `$price`",
   "$ 5 or $ 6，$ 5 < $ 10，5 $ or 6 $，100 $ - 200 $，5 $ + 6 $ = 11 $，$ 1 = 7.1 元，$ 2",
   "5 $ < 10 $，5 $ × 3 = 15 $，5 $ + 10 = 15 $，if ( $ a > $ b )，甲店（$$）和乙店（$$）",
+  "用 $ 匹配行尾，用 ^a 匹配 a 开头的行，而 $ 前面不能有它。Missing $ inserted: x_1 is outside $ signs.",
   "$a | $b | $c，a$|b$|c$，^foo$|^bar$",
   "=SUM($B$2:$B$9)+VLOOKUP($A2,$D:$E,2)",
   // biome-ignore lint/suspicious/noTemplateCurlyInString: shell syntax
