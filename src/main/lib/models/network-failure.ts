@@ -12,10 +12,13 @@ const UNTRUSTED = /^(UNABLE_TO_(GET_ISSUER|VERIFY)|SELF_SIGNED|DEPTH_ZERO_SELF_S
 
 export const isUntrusted = (error: unknown): boolean => causesOf(error).some(({ code = "" }) => UNTRUSTED.test(code));
 
+/** With 407, or with 401 in some proxies where the password is wrong. */
+const WANTS_PASSWORD = /\(407\)|Proxy response \(401\)|HTTP\/1\.. 40[17]/;
+
 /** What the person has to settle. Undefined if another attempt may help. */
 export function sayWhatBlocks(error: unknown, host = "对方"): string | undefined {
   for (const { code = "", message } of causesOf(error)) {
-    if (/\(407\)|HTTP\/1\.. 407/.test(message) || /^UND_ERR_SOCKS5_AUTH/.test(code)) {
+    if (WANTS_PASSWORD.test(message) || /^UND_ERR_SOCKS5_AUTH/.test(code)) {
       return "代理服务器没有接受用户名和密码（407）。请在环境变量 HTTPS_PROXY 里写明，如 http://用户名:密码@地址:端口，再重启程序。";
     }
     if (UNTRUSTED.test(code)) {

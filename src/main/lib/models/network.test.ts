@@ -202,9 +202,9 @@ test("a request may stand in place of the options", async () => {
   expect([target.seen, target.headers["x-for"]]).toEqual([["PUT /there"], "you"]);
 });
 
-test("a proxy that wants a password, and a certificate that nobody trusts, are told at once", async () => {
+test.each([407, 401])("a proxy that wants a password (%d), and an untrusted root, are told at once", async (status) => {
   const proxy = createProxy().on("connect", async (_request, socket: Socket) => {
-    socket.on("error", () => {}).write("HTTP/1.1 407 Password\r\n\r\n");
+    socket.on("error", () => {}).write(`HTTP/1.1 ${status} Password\r\n\r\n`);
     await pause(20);
     socket.resetAndDestroy();
   });
