@@ -33,8 +33,8 @@ it.each([
   ],
   [
     "a formula whose marks are doubled",
-    "解：\n$$\n\\[x = 1\\]\n$$\n\n## 后文",
-    lines("解：", "$$", "x = 1", "$$", "", "## 后文"),
+    "解：\n$$\n\\[x = 1\\]\n$$\n$$\ny\n$$$$\n\n## 后文",
+    lines("解：", "$$", "x = 1", "$$", "$$", "y", "$$", "", "## 后文"),
   ],
   [
     "a formula after one without its end",

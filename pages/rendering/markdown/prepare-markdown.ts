@@ -27,7 +27,8 @@ export function prepareMarkdown(text: string): string {
 function normalizeLatexDelimiters(text: string): string {
   return (
     text
-      // Some models write both "$$" and "\[".
+      // Some models write a mark twice, or both "$$" and "\[".
+      .replace(/^([ \t>]*)\${4}[ \t]*$/gm, "$1$$$$")
       .replace(/\$\$\s*(\\\[[^$]*\\\])\s*\$\$|\$\$[^$]*\$\$/g, (all, formula?: string) => formula ?? all)
       // In "\\[6pt]" or "\\(a)", two backslashes end a formula's line.
       .replace(/(?<!\\)\\\[([\s\S]+?)\\\](?=(\\\[)?)/g, (_all, formula: string, next?: string) =>
