@@ -17,16 +17,13 @@ export function isFormula(between: string, { before, after }: Surroundings): boo
   if (/[A-Za-z0-9$\\]$/.test(before) || GOES_ON.test(showSigns(after))) return false;
   if (/[`\0]/.test(between)) return false;
   const text = showSigns(between);
-  return /^\s|\s$/.test(text) ? isApart(text, after) : isMathematics(text);
+  return (!/^\s|\s$/.test(text) || isApart(text)) && isMathematics(text.trim());
 }
 
-/** Some models put blanks around each formula. Sums may have them, too: "$ 5 or $ 6", "5 $ or 6 $". */
-function isApart(text: string, after: string): boolean {
-  const formula = /^ +([^\n]*\S) +$/.exec(text)?.[1];
-  if (!formula || /^\s*\d/.test(after) || /^(?:[=<>*×·÷]|[-+x] \d)|[=<>×]$/.test(formula)) return false;
-  // Signs that a text is about: "用 $ 匹配行尾，用 ^a 匹配行首，而 $ 在最后".
-  if (/[a-z]{3,}|[\p{Script=Han}、，。]/u.test(formula.replace(/\\[A-Za-z]+|\{[^{}]*\}/g, ""))) return false;
-  return (LATEX.test(formula) || /[=<>]|^(?:[A-Za-z]|\d+)$/.test(formula)) && isMathematics(formula);
+/** Some models put blanks around each formula. So do people around the sign itself, so only commands without words count. */
+function isApart(text: string): boolean {
+  const words = text.replace(/\\[A-Za-z]{2,}|\{[^{}]*\}/g, "");
+  return /^ [^\n]* $/.test(text) && /\\[A-Za-z]{2}/.test(text) && !/[a-z]{3,}|\p{Script=Han}/iu.test(words);
 }
 
 /** Whether the text between two "$$" is a formula. These rarely mean anything else. */

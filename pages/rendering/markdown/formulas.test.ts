@@ -17,7 +17,7 @@ test.each([
   ["$[0, 1)$ 上 $y = kx + b$，$\\triangle ABC$ 中 $AB$", ["[0, 1)", "y = kx + b", "\\triangle ABC", "AB"]],
   ["$\\text{利润} = 5$、$x_{ij}$、$p < 0.05$、$100\\%$", ["\\text{利润} = 5", "x_{ij}", "p < 0.05", "100\\%"]],
   ["$|x+5| < 3$、$|a| + \\|b\\|$、$P(A|B)$", ["|x+5| < 3", "|a| + \\|b\\|", "P(A|B)"]],
-  ["$ \\frac{a}{b} $ 和 $ x $ 等于 $ n = 5 $", ["\\frac{a}{b}", "x", "n = 5"]],
+  ["$ \\frac{a}{b} $ 和 $ x $ 等于 $ \\text{利润} $", ["\\frac{a}{b}", "\\text{利润}"]],
   ["$Precision = \\frac{TP}{TP+FP}$", ["Precision = \\frac{TP}{TP+FP}"]],
 ])("finds the formulas in %s", (text, formulas) => expect(findFormulas(text)).toEqual(formulas));
 
