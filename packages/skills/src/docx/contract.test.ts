@@ -100,6 +100,13 @@ test("if a text is changed in two places, everything else stays, and each place 
   expect(xml.replaceAll("<w:b></w:b>", "<w:b/>")).toContain(body.replaceAll("乙方", "甲方"));
 });
 
+test("words that are put before a name stay with it behind a tab or the end of a line", async () => {
+  const party = (between: string) => `<w:p>${run("甲方：")}<w:r>${between}</w:r>${run("华东公司")}</w:p>`;
+  const bytes = await contract(party("<w:tab/>") + party("<w:br/>"));
+  const { xml } = change(bytes, { op: "replace", find: "华东公司", with: "上海华东公司" });
+  expect(xml.match(/>甲方：<.*?>上海华东公司</g)).toHaveLength(2);
+});
+
 test("each letter of a file with several begins on a new page", async () => {
   const { text, xml } = change(await contract(`<w:p>${run("赵敏女士：")}</w:p>`), {
     op: "insert",

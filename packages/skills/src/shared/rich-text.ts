@@ -66,7 +66,7 @@ export function replaceText(
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
       check?.(takenText(nodes, from, to));
-      const first = to === start ? startOfInsertion(nodes, start) : undefined;
+      const first = to === start ? apartFromBefore(paragraph, nodes, start) : undefined;
       if (first) replaceRange([first], 0, 0, change.text);
       else replaceRange(nodes, from, to, change.text);
     }
@@ -76,14 +76,20 @@ export function replaceText(
   }
 }
 
+/** What people see between two texts of a paragraph, such as a tab or the end of a line. */
+const SEEN = /^(p?tab|br|cr|sym|noBreakHyphen|(foot|end)noteReference|oMath|drawing|pict)$/;
+
 /**
- * Returns the text at this place if somebody's tracked insertion begins or ends there. What is put before its words belongs to
- * them, since new words beside an insertion would be left alone once that is refused.
+ * Returns the text at this place if new words before it must stand in it: the text before it ends in another line or column,
+ * or one of the two is somebody's tracked insertion, which would leave words beside it alone once it is refused.
  */
-function startOfInsertion(nodes: readonly Element[], place: number): Element | undefined {
+function apartFromBefore(paragraph: Element, nodes: readonly Element[], place: number): Element | undefined {
   const [before, first] = [place - 1, place].map((at) => takenText(nodes, at, at + 1).nodes[0]);
+  if (!before || !first || before === first) return undefined;
   const around = (node: Element) => closest(node, "w:ins") ?? closest(node, "w:moveTo");
-  return before && first && around(before) !== around(first) ? first : undefined;
+  const parts = Array.from(paragraph.getElementsByTagName("*"));
+  const between = parts.slice(parts.indexOf(before), parts.indexOf(first));
+  return around(before) !== around(first) || between.some(({ localName }) => SEEN.test(localName!)) ? first : undefined;
 }
 
 export interface TakenText {
