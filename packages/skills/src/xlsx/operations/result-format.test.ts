@@ -16,6 +16,7 @@ test.each([
   ["a day that is looked up in whole columns", "=VLOOKUP(A2,A:C,2,FALSE)", true],
   ["the Monday before a day", "=B2-WEEKDAY(B2,2)+1", true],
   ["a day before another, by a calculated number", "=B2-IF(C2>5,30,ROUND(C2/2,0))", true],
+  ["a day before another, by the number of records", '=B2-COUNTIF(A2:A3,"甲")', true],
   ["the days since then", "=TODAY()-B2", false],
   ["the days until a year is over", "=365-TODAY()+B2", false],
   ["the days since a day that can't be told by its formula", "=TODAY()-CHOOSE(1,B2,B3)", false],

@@ -57,8 +57,8 @@ const CHOICES: Partial<Record<string, [from: number, to?: number]>> = {
   XLOOKUP: [2],
   LOOKUP: [2],
 };
-/** These make a small number of a day, such as in "=B2-WEEKDAY(B2)". */
-const PARTS = /^(DAY|WEEKDAY|MOD)$/;
+/** These make a small number of days, such as in "=B2-WEEKDAY(B2)". */
+const COUNTS = /^(COUNT\w*|DATEDIF|DAYS?|MOD|NETWORKDAYS|WEEKDAY)$/;
 
 /** Undefined if the result is no day. */
 function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string | undefined {
@@ -104,7 +104,7 @@ function formatOfDay(workbook: Workbook, sheet: Sheet, formula: string): string 
       format ??= OF_DAYS[name];
       return 1;
     }
-    if (PARTS.test(name)) return 0;
+    if (COUNTS.test(name)) return 0;
     const column = args[2];
     if (column && (name === "VLOOKUP" || name === "INDEX"))
       return column.type === KIND.number ? countInArea(args[name === "INDEX" ? 0 : 1], column.value) : Number.NaN;
