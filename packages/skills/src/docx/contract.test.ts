@@ -81,6 +81,7 @@ test.each<[string, WordOperation, string, boolean]>([
   ["a rewritten paragraph", { op: "text", block: 1, with: "付款后发货。" }, "付款后发货。", false],
   ["other words in its place", { op: "replace", find: "第五条", with: "第六条" }, "按第六条付款。", false],
   ["words beside it", { op: "replace", find: "付款", with: "结算" }, "按第五条结算。", true],
+  ["words right behind it", { op: "replace", find: "付款", with: "预付款" }, "按第五条预付款。", true],
 ])("%s: no part of a changed reference is left behind", async (_, operation, text, stays) => {
   const bytes = await contract(`<w:p>${run("按")}${REFERENCE}${run("付款。")}</w:p>`);
   const changed = change(bytes, operation);

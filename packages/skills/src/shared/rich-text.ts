@@ -80,16 +80,19 @@ export function replaceText(
 const SEEN = /^(p?tab|br|cr|sym|noBreakHyphen|(foot|end)noteReference|oMath|drawing|pict)$/;
 
 /**
- * Returns the text at this place if new words before it must stand in it: the text before it ends in another line or column,
- * or one of the two is somebody's tracked insertion, which would leave words beside it alone once it is refused.
+ * Returns the text at this place if new words before it must stand in it: the text before it ends in another line or column, or
+ * is a field that these words would end, or one of the two is somebody's tracked insertion, which would leave words beside it
+ * alone once it is refused.
  */
 function apartFromBefore(paragraph: Element, nodes: readonly Element[], place: number): Element | undefined {
   const [before, first] = [place - 1, place].map((at) => takenText(nodes, at, at + 1).nodes[0]);
   if (!before || !first || before === first) return undefined;
   const around = (node: Element) => closest(node, "w:ins") ?? closest(node, "w:moveTo");
   const parts = Array.from(paragraph.getElementsByTagName("*"));
-  const between = parts.slice(parts.indexOf(before), parts.indexOf(first));
-  return around(before) !== around(first) || between.some(({ localName }) => SEEN.test(localName!)) ? first : undefined;
+  const isApart = parts
+    .slice(parts.indexOf(before), parts.indexOf(first))
+    .some((part) => SEEN.test(part.localName!) || attribute(part, "w:fldCharType") === "end");
+  return isApart || around(before) !== around(first) ? first : undefined;
 }
 
 export interface TakenText {
