@@ -149,6 +149,17 @@ test("a comment stays at its words when its paragraph is written anew", async ()
   }
 });
 
+test("a comment and a bookmark stay in their row when a new one comes below", async () => {
+  const bookmark = '<w:bookmarkStart w:id="2" w:name="_Ref1"/><w:bookmarkEnd w:id="2"/>';
+  const words = `<w:commentRangeStart w:id="1"/>${run("三十日")}<w:commentRangeEnd w:id="1"/><w:r><w:commentReference w:id="1"/></w:r>`;
+  const bytes = await contract(table([`<w:p>${bookmark}${words}</w:p>`]), {
+    "comments.xml": `<w:comments ${W}><w:comment w:id="1"><w:p>${run("太短")}</w:p></w:comment></w:comments>`,
+  });
+  const { text, xml } = change(bytes, { op: "addRow", block: 1, cells: ["九十日"] });
+  expect(text).toContain("批注1（关于“三十日”）：太短");
+  expect(xml.match(/<w:bookmarkStart/g)).toHaveLength(1);
+});
+
 test("new text beside a drawn line has no line, and neither has a new table", async () => {
   const { text, xml } = change(
     await contract(`<w:p>${drawn()}${run("请按时完成。")}</w:p>`),

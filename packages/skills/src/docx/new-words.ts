@@ -210,8 +210,13 @@ function dropContent(copy: Element, names: readonly Name[]): void {
     if (childElements(child(control, "w:sdtContent")).length === 0) remove(control);
 }
 
-/** Removes the paragraph's id, because Word requires that each id is used only once. */
+/**
+ * Removes what may be there only once: the ids of paragraphs, bookmarks, and the marks of what a comment is about. Otherwise,
+ * references and comments could end up at the copy.
+ */
 function dropIdentity(element: Element): void {
+  for (const name of ["w:bookmarkStart", "w:bookmarkEnd", "w:commentRangeStart", "w:commentRangeEnd"] as const)
+    descendants(element, name).forEach(remove);
   for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
     for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
   }
