@@ -16,6 +16,7 @@ import { NODE_FLAGS } from "../src/host/node-flags.ts";
 const START = join(import.meta.dirname, "../scripts/start.ts");
 /** The first start after a checkout builds the pages. */
 const START_LIMIT_MS = 100_000;
+const CONNECT_LIMIT_MS = 10_000;
 
 export interface Program {
   /** The data folder. */
@@ -87,8 +88,9 @@ export function createHome(launcher?: string): string {
 
 async function joinMainWindow(home: string, onScreen: boolean): Promise<Page> {
   const [port, path] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
-  // With the path, since an earlier start may have left the file, and another program's browser may have the port now.
-  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`);
+  // With the path, since an earlier start may have left the file, and another program's browser may have the port now. If the
+  // earlier browser ends just then, Playwright doesn't notice, and would wait for 30 seconds.
+  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: CONNECT_LIMIT_MS });
   // Without this listener, Playwright would immediately answer the question before closing, and close a window that
   // should stay open. It is needed for each connection, even if that was opened before the page.
   for (const context of browser.contexts()) context.on("dialog", () => {});
