@@ -17,11 +17,11 @@ export function isFormula(between: string, { before, after }: Surroundings): boo
   if (/[A-Za-z0-9$\\]$/.test(before) || GOES_ON.test(showSigns(after))) return false;
   if (/[`\0]/.test(between)) return false;
   const text = showSigns(between);
-  return (!/^\s|\s$/.test(text) || isApart(text)) && isMathematics(text.trim());
+  return (!/^\s|\s$/.test(text) || isSpacedFormula(text)) && isMathematics(text.trim());
 }
 
 /** Some models put blanks around each formula. So do people around the sign itself, so only commands without words count. */
-function isApart(text: string): boolean {
+function isSpacedFormula(text: string): boolean {
   const words = text.replace(/\\[A-Za-z]{2,}|\{[^{}]*\}/g, "");
   return /^ [^\n]* $/.test(text) && /\\[A-Za-z]{2}/.test(text) && !/[a-z]{3,}|\p{Script=Han}/iu.test(words);
 }

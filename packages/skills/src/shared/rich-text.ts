@@ -66,7 +66,7 @@ export function replaceText(
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
       check?.(takenText(nodes, from, to));
-      const first = to === start ? apartFromBefore(paragraph, nodes, start) : undefined;
+      const first = to === start ? findTextToBegin(paragraph, nodes, start) : undefined;
       if (first) replaceRange([first], 0, 0, change.text);
       else replaceRange(nodes, from, to, change.text);
     }
@@ -80,11 +80,11 @@ export function replaceText(
 const SEEN = /^(p?tab|br|cr|sym|noBreakHyphen|(foot|end)noteReference|oMath|drawing|pict)$/;
 
 /**
- * Returns the text at this place if new words before it must stand in it: the text before it ends in another line or column, or
- * is a field that these words would end, or one of the two is somebody's tracked insertion, which would leave words beside it
+ * Returns the text at this place if new words must begin it, and not end the one before: that stands in another line or column,
+ * or is a field, which they would end, or one of the two is somebody's tracked insertion, which would leave words beside it
  * alone once it is refused.
  */
-function apartFromBefore(paragraph: Element, nodes: readonly Element[], place: number): Element | undefined {
+function findTextToBegin(paragraph: Element, nodes: readonly Element[], place: number): Element | undefined {
   const [before, first] = [place - 1, place].map((at) => takenText(nodes, at, at + 1).nodes[0]);
   if (!before || !first || before === first) return undefined;
   const around = (node: Element) => closest(node, "w:ins") ?? closest(node, "w:moveTo");
