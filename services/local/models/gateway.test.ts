@@ -345,7 +345,7 @@ test("a provider can be named in the environment", async () => {
       id: "deepseek-x",
       protocol: "openai",
       family: "deepseek",
-      max_input_tokens: 128_000,
+      max_input_tokens: 32_768,
       input_modalities: ["text", "image"],
     },
     { id: "gpt-y", family: "gpt" },
