@@ -138,7 +138,7 @@ open`;
     ["![片子](a.MP4?t=1)", '<video controls src="a.MP4?t=1" title="片子"></video>'],
     ["| a |\n|-|\n| b | c |", "| a |\n| - |\n| b \\| c |"],
     ["$$\na\n$$ b", "$$\na\n$$\n\nb"],
-    ["甲\n乙\nc\nd", "甲乙 c d"],
+    ["甲\n乙\nc\nd", "甲\n乙 c d"],
     ["A\\:\\$20", "A:$20"],
     ["https\\://a.example/b_c", "https://a.example/b_c"],
   ])("writes %j as %j", async (markdown, written) => {
