@@ -28,7 +28,7 @@ test("the content of form fields comes after their names, and an unreadable page
   }
   expect((await pdfText(await document.save())).replaceAll("\t", " ")).toBe("Name: Li Ming\nYes ☑\nNo ☐");
   expect(await pdfText(pdfOf([["\ue001\ue002\ue003"], ["蘹䗼"], ["text"]]))).toBe(
-    "[第 1 页的文字是乱码，要看图才能读]\n\n[第 2 页的文字是乱码，要看图才能读]\n\ntext",
+    "[第 1 页的文字是乱码，要看图才能读]\n\n[第 2 页的文字是乱码，要看图才能读]\n\n=== 第 3 页 ===\ntext",
   );
 });
 

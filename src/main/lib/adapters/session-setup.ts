@@ -41,11 +41,11 @@ import { endSilenceAfterSleep } from "./requests/silence-after-sleep.ts";
 import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
 import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
+import { resultRoomExtension } from "./tools/result-room.ts";
 import { readSeenFiles, SeenFiles } from "./tools/seen-files.ts";
 import {
   deferTools,
   isSmallWindow,
-  resultRoomExtension,
   SMALL_WINDOW_GUIDANCE,
   toolRoomExtension,
   usedTools,

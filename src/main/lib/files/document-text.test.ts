@@ -129,14 +129,15 @@ test("one broken byte doesn't hold up a large text", () => {
 
 test("the pages of a scan give no text, and no failure, and one among others is named", async () => {
   expect(await extract("scan.PDF", pdfOf([[], []]))).toBe("");
-  expect(await extract("mixed.pdf", pdfOf([["text"], []]))).toBe("text\n\n[第 2 页没有文字，可能是扫描件或空白页]");
+  expect(await extract("mixed.pdf", pdfOf([["text"], []]))).toBe("=== 第 1 页 ===\ntext\n\n[第 2 页没有文字，可能是扫描件或空白页]");
 });
 
 test.each([
   ["table.et", oldFileOf("Workbook"), "暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
-  ["table.xls", oldFileOf("Workbook"), "这是旧版格式的文件。请用户在 Office 里另存为 .xlsx 后重试"],
+  ["table.xls", oldFileOf("Workbook"), "请先用 LibreOffice 转换；没有安装就请用户在 Office 里另存为 .xlsx 后重试"],
   ["~$合同.docx", "\x03lin", "打开文档时留下的标记"],
   ["录音.M4A", Buffer.from("\0\0\0\x18ftypM4A"), "请先用别的程序转成文字"],
+  ["问卷.sav", "$FL2\0", "可以写脚本读取它"],
   ["invoices.ZIP", "PK\x03\x04", "这是压缩包：请先解压"],
   ["IMG_1.HEIC", Buffer.from("\0\0\0\x18ftypheic"), "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG"],
   ["empty.rtf", "{\\rtf1}", "RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试"],

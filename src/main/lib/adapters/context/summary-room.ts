@@ -37,7 +37,7 @@ export function fitIntoWindow(messages: AgentMessage[], contextWindow: number): 
 }
 
 /** The greatest length that a text may have. Undefined if all texts fit as they are. */
-function findLimit(sizes: readonly number[], room: number): number | undefined {
+export function findLimit(sizes: readonly number[], room: number): number | undefined {
   let left = room;
   for (const [index, size] of sizes.toSorted((a, b) => a - b).entries()) {
     const share = left / (sizes.length - index);

@@ -23,11 +23,16 @@ const TELLING = new RegExp(
 /** Enough also if there are dots on one side only, as after many sentences. */
 const CLEAR = new RegExp(`^${OTHER_TEXT}.*${STAYS}$`);
 
+/** What `read` shows in place of a plot's data. */
+export const DATA_LEFT_OUT = "[数据，略]";
+
 /** Refuses a text that would put such a line in the place of what it leaves out. */
 export function refuseLeftOut(before: string, after: string): void {
   if (after.length >= before.length) return;
   const known = new Set(before.split("\n").map((line) => line.trim()));
-  const line = after.split("\n").find((one) => standsForText(one) && !known.has(one.trim()));
+  const line = after
+    .split("\n")
+    .find((one) => (one.includes(DATA_LEFT_OUT) || standsForText(one)) && !known.has(one.trim()));
   if (line === undefined) return;
   throw new Error(
     `没有写入：“${line.trim()}”会原样写进文件，它代替的内容就没有了。只改几处请用 edit，只写要改的部分；要写整个文件，请写出全部内容。`,
