@@ -22,6 +22,7 @@ export const NAMESPACES = {
   mc: `${OFFICE}/markup-compatibility/2006`,
   m: `${OFFICE}/officeDocument/2006/math`,
   w14: "http://schemas.microsoft.com/office/word/2010/wordml",
+  w15: "http://schemas.microsoft.com/office/word/2012/wordml",
   v: "urn:schemas-microsoft-com:vml",
   office: `${OPEN}:office:1.0`,
   text: `${OPEN}:text:1.0`,

@@ -1,0 +1,100 @@
+// Comments that an agent writes beside somebody's text, and its answers to theirs.
+import { openDocument } from "@velmora/documents/word/document.ts";
+import { attribute, closest, descendants, remove } from "@velmora/documents/xml.ts";
+import {
+  CommentRangeEnd,
+  CommentRangeStart,
+  CommentReference,
+  Document,
+  InsertedTextRun,
+  Packer,
+  Paragraph,
+  SimpleField,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { changeDocument, type WordOperation } from "./edit.ts";
+import { readDocument } from "./read.ts";
+
+const read = (bytes: Uint8Array) => readDocument(openDocument(bytes), "a.docx");
+
+function change(bytes: Uint8Array, ...operations: WordOperation[]): Uint8Array {
+  const document = openDocument(bytes);
+  changeDocument(document, operations);
+  const saved = document.file.save();
+  expectWhole(saved);
+  return saved;
+}
+
+const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
+/** Its comment has no id for answers, as many programs write it. */
+const contract = await Packer.toBuffer(
+  new Document({
+    comments: { children: [{ id: 0, author: "王律师", children: [new Paragraph("太长了")] }] },
+    sections: [
+      {
+        children: [
+          new Paragraph({
+            children: [
+              new CommentRangeStart(0),
+              new TextRun("甲方付款"),
+              new CommentRangeEnd(0),
+              new TextRun({ children: [new CommentReference(0)] }),
+              new InsertedTextRun({
+                id: 7,
+                author: "李",
+                date: "2026-01-01T00:00:00Z",
+                text: "，期限为九十日内，逾期付息",
+              }),
+              new TextRun("，见第"),
+              new SimpleField("REF a", "三条"),
+              new TextRun("。"),
+            ],
+          }),
+          new Table({ rows: [new TableRow({ children: [cell("水泵"), cell("三台")] })] }),
+        ],
+      },
+    ],
+  }),
+);
+
+test("comments stand beside words or a table, and don't go with a refused insertion or a renewed field", () => {
+  const changed = change(
+    contract,
+    { op: "comment", block: 1, find: "九十日", text: "改为三十日？\n对方多为三十日。" },
+    { op: "comment", block: 1, find: "三", text: "核对条号" },
+    { op: "comment", block: 2, text: "缺单价" },
+  );
+  expect(read(changed)).toContain(
+    "批注1（Velmora AI，关于“九十日”）：改为三十日？ / 对方多为三十日。\n批注2（Velmora AI，关于“三条”）：核对条号\n批注3（Velmora AI，关于“水泵 三台”）：缺单价",
+  );
+  const { file } = openDocument(changed);
+  const body = file.xml(file.main);
+  for (const passing of [...descendants(body, "w:ins"), ...descendants(body, "w:fldSimple")]) remove(passing);
+  expect(descendants(body, "w:commentReference").map((mark) => attribute(mark, "w:id"))).toEqual(["0", "1", "2", "3"]);
+});
+
+test("an answer belongs to its comment, also where comments had no ids, and goes with it", () => {
+  const answered = change(contract, { op: "comment", answer: 0, text: "已改" });
+  expect(read(answered)).toContain("批注1（Velmora AI，关于“甲方付款”）：已改");
+  const again = change(answered, { op: "comment", answer: 1, text: "谢谢" });
+  const { file } = openDocument(again);
+  const threads = file.text("word/commentsExtended.xml").matchAll(/paraId="(\w+)"(?: w15:paraIdParent="(\w+)")?/g);
+  const [first, ...answers] = Array.from(threads, ([, id, parent]) => ({ id, parent }));
+  expect([first?.parent, ...answers.map(({ parent }) => parent)]).toEqual([undefined, first?.id, first?.id]);
+  const lines = descendants(file.xml("word/comments.xml"), "w:p").filter((line) => closest(line, "w:comment"));
+  expect(lines.map((line) => attribute(line, "w14:paraId"))).toEqual([first, ...answers].map((one) => one?.id));
+  expect(read(change(again, { op: "deleteComment", comment: 0 }))).not.toContain("批注");
+});
+
+test.each<[WordOperation, string]>([
+  [{ op: "comment", block: 1, find: "六十日", text: "？" }, "没有“六十日”"],
+  [{ op: "comment", answer: 5, text: "？" }, "没有批注5"],
+  [{ op: "comment", text: "？" }, "二者选一"],
+])("%j is refused", (operation, message) => {
+  expect(() => change(contract, operation)).toThrow(message);
+});
