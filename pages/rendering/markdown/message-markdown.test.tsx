@@ -117,6 +117,24 @@ it("shows formulas with all their characters", () => {
   expect(sources).toEqual(["a^2*3", "n", "2*3*x"]);
 });
 
+it.each([
+  ["拉力 $ f = \\mu Mg $，功率 $ P $，$CO_2$，$F = qvB$", ["f = \\mu Mg", "P", "CO_2", "F = qvB"]],
+  ["$x^2$，花了 $ 5 or $ 6，$5 和 $10，$总价$，$two words$", ["x^2"]],
+  ["|a|b|\n|-|-|\n|$|x|$|$\\sin x=$|", ["|x|", "\\sin x="]],
+  ["功率 $ P $，$CO_2$", []],
+])("finds all formulas where one is in LaTeX: %s", (text, formulas) => {
+  expect(Array.from(draw(text).matchAll(/x-tex">(.*?)</g), ([, latex]) => latex)).toEqual(formulas);
+});
+
+it("typesets chemistry", () => expect(wordsOf(draw("$\\ce{2H2 + O2 -> 2H2O}$"))).toContain("→"));
+
+it("keeps the numbers of a list", () => {
+  const numbers = (text: string) =>
+    Array.from(draw(text).matchAll(/<(?:li|ol)(?: (?:value|start)="(\d+)")?>/g), ([, number]) => number);
+  expect(numbers("1. C\n2. D\n\n6. B\n7. C\n3. A")).toEqual([undefined, undefined, undefined, "6", undefined, "3"]);
+  expect(numbers("1. C\n1. D\n1. B")).toEqual([undefined, undefined, undefined, undefined]);
+});
+
 it("shows the source of an invalid formula, and the text after it", () => {
   expect(wordsOf(draw("先 $\\frac$ 后"))).toBe("先 \\frac 后");
 });

@@ -1,9 +1,10 @@
 // Changes a message's text before it is parsed as Markdown: removes hidden marks, and writes formulas, web addresses
 // and links to files in the form that the parser supports. Code doesn't change.
+import { findFormulas, isFormula } from "@velmora/shared/utils/formula-text.ts";
 import { closeBareLinks } from "./bare-links.ts";
 import { isolateDisplayFormulas } from "./display-formulas.ts";
 import { bracketFileLinks } from "./file-links.ts";
-import { keepPlainSigns, NOTHING } from "./plain-signs.ts";
+import { hideSigns, keepPlainSigns, NOTHING, showSigns } from "./plain-signs.ts";
 import { changeProse } from "./prose.ts";
 import { keepPlainDefinitions, keepUnusedNotes } from "./references.ts";
 
@@ -13,11 +14,11 @@ export const removeHiddenMarks = (text: string): string => text.replace(HIDDEN_A
 
 export function prepareMarkdown(text: string): string {
   const shown = keepPlainSigns(removeHiddenMarks(text).trim());
-  if (!/\\[([]|\$\$|https?:|www\.|\]\([^)\n]*\s|\]:/i.test(shown)) return shown;
+  if (!/\\[([]|\$\$|\$[^$\n]*[\\^_|]|https?:|www\.|\]\([^)\n]*\s|\]:/i.test(shown)) return shown;
   return changeProse(shown, (prose) =>
     closeBareLinks(
       bracketFileLinks(
-        isolateDisplayFormulas(normalizeLatexDelimiters(keepUnusedNotes(keepPlainDefinitions(prose, true)))),
+        isolateDisplayFormulas(normalizeLatexDelimiters(markSigns(keepUnusedNotes(keepPlainDefinitions(prose, true))))),
       ),
     ),
   );
@@ -43,3 +44,24 @@ function normalizeLatexDelimiters(text: string): string {
 
 /** These delimiters always enclose formulas, so the marks prevent further checks of the text in and around them. */
 const markFormula = (formula: string) => `${NOTHING}$${NOTHING}${formula}$${NOTHING}`;
+
+/**
+ * Where some formulas are in LaTeX, "$ P $" and "$CO_2$" are formulas, too. The parser sees each of them alone. It would also part
+ * the cells of a table at the bars of "$|x|$".
+ */
+function markSigns(text: string): string {
+  const shown = showSigns(text);
+  let [marked, done] = ["", 0];
+  for (const { source, latex, start } of findFormulas(shown)) {
+    const end = start + source.length;
+    const isSeen = isFormula(latex, { before: shown.charAt(start - 1), after: shown.slice(end, end + 3) });
+    if (!/^\$[^$]/.test(source) || (isSeen && !BARS.test(latex))) continue;
+    const formula = text.slice(start + 1, end - 1).trim();
+    marked +=
+      text.slice(done, start) + markFormula(formula.replace(new RegExp(BARS, "g"), (bars) => hideSigns(bars, /\|/g)));
+    done = end;
+  }
+  return marked + text.slice(done);
+}
+
+const BARS = /\|(?! )[^|]+(?<! )\|/;

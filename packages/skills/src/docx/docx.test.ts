@@ -98,6 +98,40 @@ test("a numbered list begins where the draft says, and follows if somebody adds 
   expect(numbers(changed)).toEqual(["1. 甲", "2. 新", "3. 乙", "4. 丙", "b. 丁", "7. 戊", "1. 己"]);
 });
 
+test("formulas are Word's own, stand in the middle of their line, and aren't cut off by its height", async () => {
+  const draft =
+    "---\n正文: 宋体 行距28磅\n---\n由 $P(A|B)=\\frac{1}{2}$ 得\n$$\\triangle DEF$$\n\n1. 甲 $\\frac12$\n\n   $$x^2$$";
+  const bytes = await makeDocument(draft, "-");
+  expectWhole(bytes);
+  expect(read(bytes)).toContain("由 [公式1：P(A|B)=1/2] 得");
+  const { file } = openDocument(bytes);
+  const paragraphs = descendants(file.xml(file.main), "w:p").filter((part) => descendants(part, "m:oMath").length > 0);
+  const looks = paragraphs.map((part) =>
+    (["w:jc", "w:spacing"] as const)
+      .map((name) => descendants(part, name)[0])
+      .map((look) => look && (attribute(look, "w:val") ?? attribute(look, "w:lineRule"))),
+  );
+  expect(looks).toEqual([
+    [undefined, "atLeast"],
+    ["center", "atLeast"],
+    [undefined, "atLeast"],
+    ["center", "atLeast"],
+  ]);
+  // LibreOffice takes only such runs as they are.
+  const runs = descendants(paragraphs[0]!, "m:r").map(
+    (run) => `${run.textContent}${descendants(run, "m:lit").length > 0 ? "!" : ""}`,
+  );
+  expect(runs).toEqual(["P", "(!", "A", "|!", "B", ")!", "=", "1", "2"]);
+  expect(descendants(paragraphs[1]!, "m:r").map((run) => run.textContent)).toEqual(["△D", "E", "F"]);
+});
+
+test("the end of a scene is an empty line, but not above a heading", async () => {
+  const bytes = await makeDocument("# 书\n\n甲\n\n* * *\n\n乙\n\n---\n\n## 二\n\n丙", "-");
+  const { file } = openDocument(bytes);
+  const texts = descendants(file.xml(file.main), "w:p").map((part) => part.textContent);
+  expect(texts).toEqual(["书", "甲", "", "乙", "二", "丙"]);
+});
+
 test("photos in a table fit their cells, are alike, and get more room than the column's name", async () => {
   const photo = "![](照片.png)";
   const draft = `| 图 | 说明 | 整改后 |\n| - | - | - |\n| ${photo} | ${"渗水严重，".repeat(9)} | ${photo} |\n| 前 | | 已经更换管道 |`;

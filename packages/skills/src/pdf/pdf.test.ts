@@ -54,6 +54,15 @@ test("Chinese text is read line by line, and the columns of a table are separate
   expect(await withPdf(pdf, (opened) => readPages(opened, "a.pdf"))).toContain("金额\t合同\n合同");
 });
 
+test("formulas are typeset, and no line begins with the mark behind one", () => {
+  const { html } = makePage("# 卷 $x^2$\n\n设 $\\frac{1}{2}$，则\n$$y$$\n\n- 甲", "-");
+  expect(html).toContain("<h1>卷 x²</h1>");
+  expect(html).toMatch(/设 <span style="white-space:nowrap"><span class="katex">.*，<\/span>则<\/p>/);
+  expect(html).toContain('<span class="katex-display">');
+  expect(html).toContain("font/woff2");
+  expect(makePage("甲", "-").html).not.toContain("katex");
+});
+
 test("texts can also be read with Node.js 20, which lacks what the library needs", async () => {
   const { transferToFixedLength } = ArrayBuffer.prototype;
   Reflect.deleteProperty(ArrayBuffer.prototype, "transferToFixedLength");

@@ -111,6 +111,16 @@ test("the number of a list stands apart from its words, and a list inside begins
   }
 });
 
+test("the numbers of lists stay as they were written, also right below another list or a text", async () => {
+  const { deck } = await make("1. 甲\n2. 乙\n\n   注\n3. 丙\n\n6. 丁\n1. 戊\n2. 己\n\n话\n\n1. 庚");
+  const marks = descendants(deck.slides[1]!.shapes[1]!.element, "a:p").map((part) => {
+    const [number] = descendants(part, "a:buAutoNum");
+    return `${part.textContent!.trim()}${number ? attribute(number, "startAt") : ""}`;
+  });
+  // Only a paragraph with another mark ends a count.
+  expect(marks).toEqual(["甲1", "乙1", "注", "丙3", "丁6", "", "戊1", "己1", "话", "", "庚1"]);
+});
+
 const chartOf = ({ file }: Awaited<ReturnType<typeof make>>["deck"]) =>
   file.xml(file.list(/charts\/chart\d+\.xml$/)[0]!).documentElement!;
 

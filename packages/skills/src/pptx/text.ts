@@ -12,8 +12,8 @@ type Room = Pick<TextPlace, "w" | "h" | "fontSize">;
 interface Line {
   runs: PptxGenJS.TextProps[];
   level: number;
-  /** A numbered paragraph has the numbers with which its list begins and ends. */
-  mark?: "bullet" | { first: number; last: number };
+  /** A numbered paragraph has its list, the number from which it is counted, and the last one. */
+  mark?: "bullet" | { list: List; first: number; last: number };
 }
 
 const LINE_HEIGHT = 1.32;
@@ -47,7 +47,10 @@ export function fitTexts(
   const spare = isSpread ? (h * SPREAD - height) / ((lines.length * size) / 72) : 0;
   const gap = Math.min(GAP + Math.max(spare, 0), WIDEST_GAP);
   return {
-    text: lines.flatMap((line, index) => textOf(line, size, index === lines.length - 1 ? 0 : gap)),
+    text: lines.flatMap((line, index) => [
+      ...(countsOn(line, lines.slice(0, index)) ? [NEW_COUNT] : []),
+      ...textOf(line, size, index === lines.length - 1 ? 0 : gap),
+    ]),
     height,
     fits: height <= h,
   };
@@ -130,6 +133,19 @@ function heightOf(lines: readonly Line[], width: number, size: number): number {
   }, 0);
 }
 
+/** Whether the count of a list above would go on in this one: in some programs, also behind a text. */
+function countsOn({ level, mark }: Line, above: readonly Line[]): boolean {
+  const last = above.findLast((line) => line.level < level || (line.level === level && line.mark));
+  if (typeof mark !== "object" || typeof last?.mark !== "object") return false;
+  return last.level === level && last.mark.list !== mark.list && last.mark.first >= mark.first;
+}
+
+/** Only a paragraph with another mark ends a count. Nobody sees this one. */
+const NEW_COUNT: PptxGenJS.TextProps = {
+  text: " ",
+  options: { bullet: { characterCode: "200B", indent: 0 }, fontSize: 1, paraSpaceAfter: 0, breakLine: true },
+};
+
 function linesOf(node: RootContent, colors: Colors, level = 0): Line[] {
   switch (node.type) {
     case "paragraph":
@@ -148,16 +164,20 @@ function linesOf(node: RootContent, colors: Colors, level = 0): Line[] {
 }
 
 function listLines(list: List, colors: Colors, level: number): Line[] {
-  const first = list.start ?? 1;
-  const number = { first, last: first + list.children.length - 1 };
-  return list.children.flatMap(({ children, checked }) =>
-    children.flatMap((child, index): Line[] => {
+  const start = list.start ?? 1;
+  const last = start + list.children.length - 1;
+  let first = start;
+  return list.children.flatMap(({ children, checked }, at) => {
+    const number = { list, first, last };
+    return children.flatMap((child, index): Line[] => {
       if (child.type !== "paragraph") return linesOf(child, colors, level + 1);
+      // PowerPoint begins to count anew after a paragraph without a number.
+      if (index > 0) first = start + at + 1;
       const mark = index > 0 ? undefined : list.ordered ? number : "bullet";
       const box = typeof checked === "boolean" && index === 0 ? [{ text: checked ? "☑ " : "☐ " }] : [];
       return [{ runs: [...box, ...runsOf(child.children, colors)], level, mark }];
-    }),
-  );
+    });
+  });
 }
 
 function quote({ text, options }: PptxGenJS.TextProps, colors: Colors): PptxGenJS.TextProps {

@@ -159,6 +159,44 @@ test.each([
   expect(read(draft)).toEqual([`paragraph: ${draft}`]);
 });
 
+test.each([
+  ["$x=\\frac{-b\\pm\\sqrt{b^2-4ac}}{2a}$", "x=(−b±√(b²−4ac))/(2a)"],
+  ["\\(a_{n+1}\\)，\\[\\sqrt{\\frac{1}{2}}\\]", "aₙ₊₁，√(1/2)"],
+  ["**解** $=\\frac{3}{2}$，$A\\cap B=$ ____", "解 =3/2，A∩B= ____"],
+  ["$x\\in\\mathbf{N}^*$，$f''(x)$，$\\frac12ab\\sin C$", "x∈N*，f″(x)，1/2ab sin C"],
+  // Because of the first one, the others are formulas, too.
+  ["$ f=\\mu mg $，$ P $，$CO_2$，$F=qvB$，$ 5 or $ 6", "f=μmg，P，CO₂，F=qvB，$ 5 or $ 6"],
+])("formulas are read, and said in one line where a place has only words: %s", (draft, words) => {
+  expect(read(draft)).toEqual([`paragraph: ${words}`]);
+});
+
+test.each(["从 $5 涨到 $10，$HOME/bin:$PATH，=SUM($B$2:$B$9)", "王磊\\[J\\]，答案\\(略\\)，\\$x^2\\$，`$x^2$`"])(
+  "no formulas are %s",
+  (draft) => {
+    expect(read(draft)).toEqual([`paragraph: ${draft.replace(/\\(?=\W)|`/g, "")}`]);
+  },
+);
+
+test("the bars of a formula don't part cells, and code keeps its signs", () => {
+  expect(read("| 条件 | 值 |\n| - | - |\n| $|x|<3$ | $\\frac12$ |\n\n```\n$\\frac12$\n```")).toEqual([
+    "table: 条件|值||x|<3|1/2",
+    "code: $\\frac12$",
+  ]);
+});
+
+test("formulas that can't be set are refused together, each with its reason", () => {
+  expect(() => read("$\\frac{1}{2$ 与 $x^2$ 与 $\\ce{H2O}$")).toThrow(
+    /\\frac\{1\}\{2\$（.*closing.*\$\\ce\{H2O\}\$（unknown/,
+  );
+});
+
+test.each([
+  ["1. 甲\n2. 乙\n\n6. 丙\n7. 丁\n16. 戊\n3. 己\n1. 庚", [1, 6, 16, 3, 1]],
+  ["1. 甲\n1. 乙\n1. 丙", [1]],
+])("the numbers of a list stay as they were written: %s", (draft, starts) => {
+  expect(parseDraft(draft, []).content.children.map((node) => node.type === "list" && node.start)).toEqual(starts);
+});
+
 test("words between stars are emphasised inside a sentence, too", () => {
   const [paragraph] = parseDraft(
     "这是*重点*，截至*3月9日*止，他*不*同意，n=30，独立样本*t*检验，长*宽*高，\\\\\\\\nas\\公共",
@@ -186,9 +224,9 @@ test("what a document wouldn't show stands in its text", () => {
 });
 
 test("signs of Markdown in a text for an existing file are told", () => {
-  const texts = ["**总价**", "## 二、付款\n见 [官网](https://a.cn)", "甲<br>乙"];
+  const texts = ["**总价**", "## 二、付款\n见 [官网](https://a.cn)", "甲<br>乙，$x^2$"];
   expect(tellMarkdown([{ with: texts[0] }, { text: texts.slice(1) }]).join("")).toContain(
-    "“**总价**”、“## 二、付款”、“[官网](https://a.cn)”等 4 处",
+    "“**总价**”、“## 二、付款”、“[官网](https://a.cn)”等 5 处",
   );
   const plain = [
     "139****0172",
