@@ -7,7 +7,7 @@ import type { TextToSave } from "@velmora/shared/types/files.ts";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { noteOwnChange } from "../files/changed-files.ts";
 import { exists, movePathSafely, renameEntry, rethrowExplained } from "../files/file-changes.ts";
-import { findFileToSave, stampFile } from "../files/find-file.ts";
+import { findFileToSave, stampFile, stampOf } from "../files/find-file.ts";
 import { awayDisks, DiskAwayError } from "../storage/away-disks.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { type PathGuard, readFileAccess } from "./path-guard.ts";
@@ -55,8 +55,13 @@ export function createPageFiles(guard: PathGuard) {
     }
     if (existing && stamp !== undefined && (await stampFile(existing)) !== stamp) return false;
     noteOwnChange(path);
-    await replaceFile(path, content);
-    return (await stampFile(path)) ?? false;
+    // An agent may change the file while the disk saves the text.
+    const mayReplace = () => {
+      const now = existing && stamp !== undefined ? statSync(existing, { throwIfNoEntry: false }) : undefined;
+      return !existing || stamp === undefined || (now !== undefined && stampOf(now) === stamp);
+    };
+    const written = await replaceFile(path, content, { mayReplace });
+    return written ? stampOf(written) : false;
   }
 
   return {

@@ -2,7 +2,7 @@
 // workspace's folder, a path at the workspace's former place, or just the file's name. Exact paths are always tried
 // before any search.
 import { isUtf8 } from "node:buffer";
-import type { Dirent } from "node:fs";
+import type { Dirent, Stats } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, normalize, resolve } from "node:path";
@@ -125,8 +125,10 @@ export async function searchFileInDir(
 /** Null if it isn't a file. */
 export async function stampFile(path: string): Promise<string | null> {
   const found = await stat(path).catch(() => null);
-  return found?.isFile() ? `${found.size}:${found.mtimeMs}` : null;
+  return found?.isFile() ? stampOf(found) : null;
 }
+
+export const stampOf = ({ size, mtimeMs }: Pick<Stats, "size" | "mtimeMs">): string => `${size}:${mtimeMs}`;
 
 /** Also null for a folder, for a file that can't be read, and for one that is too large to be shown. */
 export async function readTextFile(

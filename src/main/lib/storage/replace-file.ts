@@ -13,22 +13,43 @@ type Content = string | Uint8Array | AsyncIterable<Uint8Array>;
 /** The errors if a folder takes no new file, though the files in it may be writable. */
 const CLOSED_FOLDER = ["EACCES", "EPERM", "EROFS"];
 
+interface Saving {
+  /** Whether to wait until the disk has saved a new file. */
+  flush?: boolean;
+  /** Asked right before the old text goes, since somebody may have changed it while the new one was being saved. */
+  mayReplace?(): boolean;
+}
+
 /**
  * Puts a new file in the old one's place, with the same mode. A link stays a link. Somebody else's file is rewritten, since
  * it would become the person's own, and so is one with a second name, which would keep the old text, or in a folder that
- * takes no new file.
+ * takes no new file. Returns what was written, or undefined if it may not replace the old text.
  */
-export async function replaceFile(path: string, content: Content, { flush = true } = {}): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: Content,
+  { flush = true, mayReplace = () => true }: Saving = {},
+): Promise<Stats | undefined> {
   const target = realPath(path) ?? path;
   const old = await findFile(target);
-  if (old && (mustStay(old) || (await isClosed(dirname(target))))) return writeInto(target, old, content);
+  if (old && (mustStay(old) || (await isClosed(dirname(target))))) {
+    if (!mayReplace()) return undefined;
+    await writeInto(target, old, content);
+    return stat(target);
+  }
   // Checked here, because renaming would also replace a file that is write-protected.
   if (old) await access(target, constants.W_OK);
   const aside = placeBeside(target);
   try {
     await writeFile(aside, content, { flag: "wx", flush, mode: old?.mode });
     if (old) await chmod(aside, old.mode);
-    renameWhenFree(aside, target);
+    const written = await stat(aside);
+    if (mayReplace()) {
+      renameWhenFree(aside, target);
+      return written;
+    }
+    await rm(aside);
+    return undefined;
   } catch (error) {
     await rm(aside, { force: true });
     throw error;
@@ -42,7 +63,8 @@ export async function replaceFile(path: string, content: Content, { flush = true
 export async function rewriteFile(path: string, content: Content, options?: { flush: boolean }): Promise<void> {
   const target = realPath(path) ?? path;
   const old = await findFile(target);
-  return old ? writeInto(target, old, content) : replaceFile(target, content, options);
+  if (old) await writeInto(target, old, content);
+  else await replaceFile(target, content, options);
 }
 
 /** Until all is written, a copy of the new text lies beside the file. */
