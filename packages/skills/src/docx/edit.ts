@@ -49,6 +49,7 @@ import { createWords, DELETED, keepsWords, passOnEnd, settleEnd, settleEnds, typ
 import { watchNumbers } from "./own-numbers.ts";
 import { pictureXml } from "./picture-xml.ts";
 import { watchReferences } from "./references.ts";
+import { watchTranslation } from "./translated.ts";
 
 const text = z.string();
 const lines = textOrList(z.union([text, z.array(text)]));
@@ -374,6 +375,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   const words = createWords(document);
   const followReferences = watchReferences(document);
   const dropOwnNumbers = watchNumbers(document);
+  const translation = watchTranslation(document);
   const done = operations.map((operation, index) => {
     try {
       return apply(operation);
@@ -391,14 +393,16 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     const gone = blocks.slice(blocks.indexOf(table) + 1, blocks.indexOf(next));
     if (gone.some(({ textContent }) => textContent)) insertAfter(create(body, "w:p"), table);
   });
+  const renumbered = translation.renumber();
   const { dropped: own, doubled } = dropOwnNumbers(words.written, addedBehind);
   const numbers = own.map((number) => `“${number}”`);
   const dropped = `新文字开头的 ${numbers.join("、")} 已去掉：那里的编号由 Word 自动生成，否则会出现两次`;
   const twice = doubled.map(
     (start) => `注意：现在显示成“${start}”，前一个编号由 Word 自动生成。核对块号，去掉文字里的编号重做。`,
   );
-  return [
+  const told = [
     ...done,
+    ...renumbered,
     ...(numbers.length > 0 ? [dropped] : []),
     ...twice,
     ...words.revive(),
@@ -406,6 +410,8 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     ...tellNewNote(operations),
     ...followReferences(),
   ];
+  translation.changeFonts();
+  return told;
 }
 
 /** In a draft, "[^1]" makes a footnote. Here it is only text. */

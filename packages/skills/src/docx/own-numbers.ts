@@ -9,8 +9,8 @@ import { numberParagraphs, paragraphsOf } from "./references.ts";
 
 /** What makes a number a part of a sentence: "第五条所述", "（二）、（三）项". */
 const GOES_ON = /^(所|规定|约定|的|第|至|到|和|及|或|与|中|之|项|款|、|（|\()/;
-/** Such as in "3 个工作日内". */
-const MEASURE = /^(个|天|年|月|日|元|万|亿|千|百|人|名|位|次|份|台|件|套|张|米|小时|分钟|周|倍|[%％‰℃a-z])/i;
+/** Such as in "3 个工作日内" or "3 km". A clause in English begins with a capital letter. */
+const MEASURE = /^(个|天|年|月|日|元|万|亿|千|百|人|名|位|次|份|台|件|套|张|米|小时|分钟|周|倍|[%％‰℃a-z]|[KMGT]B\b)/;
 
 /** How much of the text is the number that Word writes before it, with the space behind it. */
 export function ownNumberIn(text: string, number: string): number {
@@ -30,9 +30,13 @@ export function ownNumberIn(text: string, number: string): number {
 const CLAUSE_NUMBER =
   /^(第[一二三四五六七八九十百\d]+[章节条款](?=[ \t\u3000])|[（(][一二三四五六七八九十\d]{1,3}[)）]|[一二三四五六七八九十]{1,3}、|\d{1,2}(\.\d{1,2})+(?=[ \t\u3000])|\d{1,2}[.、．](?!\d))[ \t\u3000]*/;
 
+/** "Chapter 1 Introduction" and "1 Introduction", but not "12 May 2026". */
+const ENGLISH_NUMBER =
+  /^((Chapter|Part|Section|Article|Clause|Step|Appendix|Annex) \d{1,2}(\.\d{1,2})*[.:]?(?=$|\s+[A-Z])|\d{1,2}(?=\s+[A-Z][a-z]+\b(?! \d)))\s*/;
+
 /** The beginning of a text that has a number although Word writes another one before it. */
 function doubledStart(text: string, number: string): string[] {
-  const [own = ""] = CLAUSE_NUMBER.exec(text) ?? [];
+  const [own = ""] = CLAUSE_NUMBER.exec(text) ?? ENGLISH_NUMBER.exec(text) ?? [];
   const rest = text.slice(own.length);
   // "2.0 版" and "5.1 假期" are clauses only among such clauses.
   const isText = /^\d+\.\d/.test(own) && !/\d\.\d/.test(number);

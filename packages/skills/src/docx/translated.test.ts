@@ -1,0 +1,85 @@
+// Chinese documents whose words are translated. Word writes the numbers before their paragraphs.
+import { openDocument } from "@velmora/documents/word/document.ts";
+import { attribute, descendants } from "@velmora/documents/xml.ts";
+import { Bookmark, Document, LevelFormat, Packer, Paragraph, SimpleField, TextRun } from "docx";
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { changeDocument, type WordOperation } from "./edit.ts";
+import { readDocument } from "./read.ts";
+
+function change(bytes: Uint8Array, ...texts: [block: number, text: string][]) {
+  const document = openDocument(bytes);
+  const operations = texts.map(([block, text]): WordOperation => ({ op: "text", block, with: text }));
+  const told = changeDocument(document, operations).join("\n");
+  const saved = document.file.save();
+  expectWhole(saved);
+  return { saved, told, text: readDocument(openDocument(saved), "a.docx") };
+}
+
+const font = { ascii: "宋体", hAnsi: "宋体", eastAsia: "宋体" };
+const numbered = (level: number, text: string) =>
+  new Paragraph({
+    numbering: { reference: "rules", level },
+    children: [new Bookmark({ id: `mark${text}`, children: [new TextRun({ text, font })] })],
+  });
+const LEVELS = ["第%1章", "第%2条", "%3、", "（%4）"];
+const rules = await Packer.toBuffer(
+  new Document({
+    numbering: {
+      config: [
+        {
+          reference: "rules",
+          levels: LEVELS.map((text, level) => ({
+            level,
+            text,
+            format: LevelFormat.CHINESE_COUNTING,
+            suffix: "nothing",
+          })),
+        },
+      ],
+    },
+    sections: [
+      {
+        children: [
+          numbered(0, "总则"),
+          numbered(1, "本办法适用于全体员工"),
+          numbered(2, "工时"),
+          numbered(3, "上午"),
+          new Paragraph({ children: [new TextRun({ text: "见", font }), new SimpleField("REF mark工时 \\r", "一、")] }),
+        ],
+      },
+    ],
+  }),
+);
+
+test("the numbers and fonts of a document become English with the edit that leaves hardly any Chinese", () => {
+  const first = change(rules, [1, "Chapter 1 General Rules"], [3, "Working hours"]);
+  expect(first.text).toContain("[1] 第一章 Chapter 1 General Rules\n");
+  expect(first.told).toContain("现在显示成“第一章 Chapter 1");
+
+  const { saved, told, text } = change(
+    first.saved,
+    [1, "General Rules"],
+    [2, "These rules apply to all employees of the company (远山)"],
+    [4, "(1) In the morning"],
+    [5, "For the working hours see 一、"],
+  );
+  expect(text).toContain(
+    "[1] 1 General Rules\n[2] Article 1 These rules apply to all employees of the company (远山)\n[3] 1. Working hours\n[4] (1) In the morning\n[5] For the working hours see 1",
+  );
+  expect(told).toContain("“第一章”→“1”、“第一条”→“Article 1”、“一、”→“1.”、“（一）”→“(1)”");
+  const { file } = openDocument(saved);
+  expect(descendants(file.xml(file.main), "w:rFonts").map((fonts) => attribute(fonts, "w:ascii"))).not.toContain(
+    "宋体",
+  );
+  // Chinese signs bring their own space.
+  const spaces = descendants(file.xml("word/numbering.xml"), "w:suff").map((space) => attribute(space, "w:val"));
+  expect(spaces.slice(-4)).toEqual(Array(4).fill("space"));
+});
+
+test("an English heading in a Chinese document keeps its Chinese number and font", () => {
+  const { saved, text } = change(rules, [1, "General Rules of the Company"]);
+  expect(text).toContain("[1] 第一章 General Rules of the Company\n[2] 第一条 本办法");
+  const { file } = openDocument(saved);
+  expect(attribute(descendants(file.xml(file.main), "w:rFonts")[0], "w:ascii")).toBe("宋体");
+});
