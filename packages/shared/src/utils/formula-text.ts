@@ -108,7 +108,7 @@ function isSign(between: string, surroundings: Surroundings): boolean {
     /^\s/.test(between) === /\s$/.test(between) &&
     !/[A-Za-z0-9$\\]$/.test(before) &&
     !GOES_ON.test(after) &&
-    !/[`\0\u3000-\u303f\uff00-\uffef]|\p{Script=Han}|[A-Za-z]{2,}[ ,]+[A-Za-z]{2,}/u.test(text) &&
+    !/[`\0、。，；：！？]|\p{Script=Han}|[A-Za-z]{2,}[ ,]+[A-Za-z]{2,}/u.test(text) &&
     // "$ 5 or $ 6"
     !(/^\d/.test(text) && /^\s*\d/.test(after))
   );
