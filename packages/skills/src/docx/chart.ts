@@ -3,10 +3,16 @@ import { OfficeFile } from "@velmora/documents/office-file.ts";
 import { descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { ChartRun, type ChartRunOptions } from "docx/charts";
 import { type ChartData, chartHeight, figureFormat, showsFigures } from "../shared/chart-data.ts";
-import { CHART_COLORS, COLORS, FONTS } from "../shared/design.ts";
+import { COLORS, FONTS } from "../shared/design.ts";
+import type { Frame } from "./blocks.ts";
 
 /** `width` is in pixels. */
-export function chartRun(chart: ChartData, width: number, caption = "", chartColors = CHART_COLORS): ChartRun {
+export function chartRun(
+  chart: ChartData,
+  width: number,
+  caption: string | undefined,
+  { chartColors, words }: Pick<Frame, "chartColors" | "words">,
+): ChartRun {
   const colorOf = (index: number) => chartColors[index % chartColors.length]!;
   const { kind, series } = chart;
   const categories = series[0]!.labels;
@@ -16,7 +22,7 @@ export function chartRun(chart: ChartData, width: number, caption = "", chartCol
     font: { name: FONTS.latin, color: COLORS.ink },
     chartArea: { border: "none" },
     transformation: { width, height: chartHeight(chart) },
-    altText: { name: caption || "图表", description: caption },
+    altText: { name: caption || words.chart, description: caption ?? "" },
   } as const;
   if (kind === "pie") {
     const slices = series.map((entry) => ({ ...entry, colors: categories.map((_, index) => colorOf(index)) }));

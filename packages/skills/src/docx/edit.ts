@@ -56,7 +56,7 @@ const lines = textOrList(z.union([text, z.array(text)]));
 /** The marks of notes and formulas that may be deleted, because the new text doesn't contain them. */
 const drop = z.optional(lines);
 /** Matches the names of styles for captions, subtitles, tables of contents and the like. */
-const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息)/i;
+const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息|table caption|document details)/i;
 /** The parts of a document whose formatting can be changed. */
 const PARTS = ["标题", "一级标题", "二级标题", "三级标题", "四级标题", "正文"] as const;
 /** A page break, written as in the drafts of new documents. */

@@ -2,7 +2,17 @@
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
-import { DOCUMENT_SETTINGS, type Draft, inOneLine, isOn, linesOf, parseDraft, plainText } from "../shared/draft.ts";
+import {
+  DOCUMENT_SETTINGS,
+  type Draft,
+  hasFormula,
+  inOneLine,
+  isOn,
+  linesOf,
+  parseDraft,
+  plainText,
+} from "../shared/draft.ts";
+import { type DraftWords, wordsFor } from "../shared/draft-words.ts";
 import { textWidth } from "../shared/text-width.ts";
 import { createBlocks, endOfText, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
@@ -23,7 +33,8 @@ export async function makeDocument(
 ): Promise<Uint8Array> {
   const { settings, content } = takeTitle(parseDraft(text, [...DOCUMENT_SETTINGS, "style", ...LOOK_SETTINGS]));
   const isLandscape = isOn(settings.landscape);
-  const look = dress(settings);
+  const words = wordsFor(settings.title, content);
+  const look = dress(settings, words.styles);
   const { isOfficial } = look;
   if (isOfficial) {
     settings.date = settings.date?.replace(DAY, (_, year, month, day) => `${year}年${+month}月${+day}日`);
@@ -31,7 +42,7 @@ export async function makeDocument(
   }
   const margin = isOfficial ? OFFICIAL_MARGINS : MARGINS;
   const width = (isLandscape ? PAGE.height : PAGE.width) - margin.left - margin.right;
-  const frame = { ...look, file, width, height: 11000, warn };
+  const frame = { ...look, words, file, width, height: 11000, warn };
   const { blocks, footnotes } = createBlocks(content, frame, isOfficial ? signature(settings) : []);
   const title = settings.title && inOneLine(settings.title);
   const head = header(settings.header ?? (isOfficial ? "" : (title ?? "")));
@@ -62,8 +73,8 @@ export async function makeDocument(
           ? { default: officialFooter("right"), even: officialFooter("left") }
           : { default: new Footer({ children: [footer()] }) },
         children: isOfficial
-          ? [...opening({ ...settings, author: "", date: "" }), ...blocks]
-          : [...opening(settings), ...blocks],
+          ? [...opening({ ...settings, author: "", date: "" }, words), ...blocks]
+          : [...opening(settings, words), ...blocks],
       },
     ],
   });
@@ -90,13 +101,15 @@ function takeTitle({ settings, content }: Draft): Draft {
     const above = children[children.indexOf(heading) - 1];
     const isTitle = attachments.has(heading) && above && /^附件\s*\d*$/.test(plainText(above));
     heading.depth = (isTitle ? 0 : heading.depth - lift) as 1;
+    // The contents would leave out a formula.
+    if (isOn(settings.toc) && hasFormula(heading)) heading.children = [{ type: "text", value: plainText(heading) }];
   }
   return { settings, content };
 }
 
-function opening({ title, subtitle, author, date, cover, toc: contents }: Draft["settings"]) {
+function opening({ title, subtitle, author, date, cover, toc: contents }: Draft["settings"], words: DraftWords) {
   const hasCover = isOn(cover);
-  const details = [author, date].filter(Boolean).join("　·　");
+  const details = [author, date].filter(Boolean).join(words.between);
   const paragraphs: (Paragraph | TableOfContents)[] = [];
   if (title) {
     const lines = title.split("\n").map((text, index) => new TextRun({ text, break: index && 1 }));
@@ -107,8 +120,8 @@ function opening({ title, subtitle, author, date, cover, toc: contents }: Draft[
   if (subtitle) paragraphs.push(new Paragraph({ text: subtitle, style: "Subtitle" }));
   if (details) paragraphs.push(new Paragraph({ text: details, style: "Details" }));
   if (isOn(contents)) {
-    paragraphs.push(new Paragraph({ text: "目录", style: "ContentsTitle", pageBreakBefore: hasCover }));
-    paragraphs.push(new TableOfContents("目录", { hyperlink: true, headingStyleRange: "1-3" }));
+    paragraphs.push(new Paragraph({ text: words.contents, style: "ContentsTitle", pageBreakBefore: hasCover }));
+    paragraphs.push(new TableOfContents(words.contents, { hyperlink: true, headingStyleRange: "1-3" }));
   }
   if (hasCover) paragraphs.push(pageBreak());
   return paragraphs;

@@ -1,6 +1,7 @@
 // The styles of new Word documents.
 import { type ILevelsOptions, type INumberingOptions, type IStylesOptions, LevelFormat } from "docx";
 import { COLORS, FONTS } from "../shared/design.ts";
+import type { DraftWords } from "../shared/draft-words.ts";
 
 const font = { ascii: FONTS.latin, hAnsi: FONTS.latin, cs: FONTS.latin, eastAsia: FONTS.chinese };
 
@@ -23,10 +24,10 @@ export const TABLE_STYLE = "VelmoraTable";
 export const TABLE_SIZE = 19;
 
 /** The style of tables, which people can also use for their own ones. */
-export const tableStyles = (size: number) => `
+export const tableStyles = (size: number, name: string) => `
 <w:styles xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">
 <w:style w:type="table" w:customStyle="1" w:styleId="${TABLE_STYLE}">
-  <w:name w:val="Velmora 表格"/><w:uiPriority w:val="99"/><w:qFormat/>
+  <w:name w:val="${name}"/><w:uiPriority w:val="99"/><w:qFormat/>
   <w:pPr><w:spacing w:before="40" w:after="40" w:line="264" w:lineRule="auto"/></w:pPr>
   <w:rPr><w:sz w:val="${size}"/><w:szCs w:val="${size}"/></w:rPr>
   <w:tblPr>
@@ -44,7 +45,7 @@ export const tableStyles = (size: number) => `
 </w:style>
 </w:styles>`;
 
-export const STYLES: IStylesOptions = {
+export const stylesNamed = (names: DraftWords["styles"]): IStylesOptions => ({
   default: {
     document: {
       run: { size: 21, font, color: COLORS.ink, language: { value: "en-US", eastAsia: "zh-CN" } },
@@ -79,7 +80,7 @@ export const STYLES: IStylesOptions = {
     },
     {
       id: "Details",
-      name: "文档信息",
+      name: names.details,
       basedOn: "Normal",
       next: "Normal",
       run: { size: 19, color: COLORS.muted },
@@ -118,7 +119,7 @@ export const STYLES: IStylesOptions = {
     },
     {
       id: "Code",
-      name: "代码",
+      name: names.code,
       basedOn: "Normal",
       quickFormat: true,
       run: { size: 18, font: { ...font, ascii: FONTS.code, hAnsi: FONTS.code } },
@@ -130,13 +131,13 @@ export const STYLES: IStylesOptions = {
     },
     {
       id: "TableCaption",
-      name: "表题",
+      name: names.tableCaption,
       basedOn: "Caption",
       next: "Normal",
       paragraph: { spacing: { before: 200, after: 80 }, keepNext: true },
     },
   ],
-};
+});
 
 const BULLETS = ["•", "–", "▪"];
 const NUMBER_FORMATS = [LevelFormat.DECIMAL, LevelFormat.LOWER_LETTER, LevelFormat.LOWER_ROMAN];
