@@ -6,9 +6,10 @@ import { join } from "node:path";
 import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import sharp from "sharp";
 import { Agent } from "undici";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
 import { toolsOf } from "../../services/local/models/provider-rules.ts";
+import { type OwnServerKind, startOwnServer } from "../../services/local/models/test-own-servers.ts";
 import { providerSays } from "../../services/local/models/test-refusals.ts";
 import { generateTitle } from "../../src/main/lib/chat/chat-title.ts";
 import { forNodeFetch } from "../../src/main/lib/models/request-proxy.ts";
@@ -140,3 +141,50 @@ test("a window of 32,768 tokens is enough to read a long text and to work on", a
   // What only the summarised part has used would otherwise fill the window for ever.
   expect(toolsIn()).not.toContain("BrowserNavigate");
 });
+
+/** As installed, and as some people set them. vLLM reads all that its model can. */
+const TOO_SMALL: [OwnServerKind, number][] = [
+  ["ollama", 4096],
+  ["ollama", 16_384],
+  ["lm-studio", 4096],
+  ["llama.cpp", 4096],
+  ["vllm", 8192],
+];
+
+test.each(TOO_SMALL)(
+  "%s with %i tokens is told how to be set, and then reads a long contract",
+  async (kind, window) => {
+    await using program = await openWorldOfOwnModels([OWN]);
+    const { world, choose, chat } = program;
+    const id = world.newSession({ workspaceId: WORKSPACE.id });
+    const path = join(world.sessions.resolveAgentCwd(WORKSPACE, id)!, "合同.txt");
+    writeFileSync(path, Array.from({ length: 100 }, (_, index) => `第${index}条 ${CONTRACT}`).join("\n"));
+    const seen = new Set<string>();
+    const server = await startOwnServer(kind, {
+      window,
+      answer({ messages, tools }) {
+        if (!tools) return { text: "合同的摘要。" };
+        const { role, content } = messages.at(-1);
+        if (role !== "tool") return String(content).includes("看看合同") ? call("read", { path }) : { text: "好的。" };
+        for (const [clause] of String(content).matchAll(/第\d+条/g)) seen.add(clause);
+        const [, offset] = /offset=(\d+)\]/.exec(content) ?? [];
+        if (offset) return call("read", { path, offset: Number(offset) });
+        const isAsked = /看看合同|合同的摘要/.test(JSON.stringify(messages));
+        return { text: isAsked ? "已经看过。" : "这是一份合同。请问需要我做什么？" };
+      },
+    });
+    onTestFinished(server.close);
+    const providers = [{ protocol: OWN.protocol, base_url: server.baseUrl, models: [OWN.model] }];
+    writeFileSync(program.modelsFile, JSON.stringify({ providers }));
+    const work = async () => {
+      await world.send(id, "看看合同", choose(OWN.model));
+      return world.transcript(id).findLast((line) => !/^(result|system)/.test(line));
+    };
+
+    expect(await work()).toMatch(/^error: .*请把它的上下文长度设为 32768 或更大，再重试/);
+    expect((await chat(`看看合同 ${CONTRACT.repeat(120)}`, OWN.model))?.error).toContain("上下文长度设为 32768 或更大");
+    server.setWindow(WINDOW);
+    expect(await work()).toBe("assistant: 已经看过。");
+    expect(seen.size).toBe(100);
+  },
+);

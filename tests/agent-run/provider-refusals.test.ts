@@ -40,6 +40,7 @@ const READS: Partial<Record<RefusalCause, RegExp>> = {
   "used-up": /用量暂时用完了，(2026-01-03 18:12 恢复|过一段时间会恢复)，.*也可以现在换一个模型/,
   "no-money": /余额已用完，请在那里充值后重试，或换一个模型/,
   key: /没有接受密钥，请检查 models\.json 第 1 行的 api_key，改好后直接重试/,
+  setup: /请换一个模型|改好后直接重试|请加上后重试/,
 };
 
 test("the errors of each provider, by cause", { timeout: 300_000 }, async () => {

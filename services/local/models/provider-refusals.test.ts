@@ -1,12 +1,18 @@
 import { expect, test } from "vitest";
-import { describeRefusal, judgeRefusal, sentenceIn } from "./provider-refusals.ts";
+import { describeRefusal, describeSetup, judgeRefusal, sentenceIn } from "./provider-refusals.ts";
 import { REFUSALS } from "./test-refusals.ts";
 
-test.each(REFUSALS.map(({ by, cause, wait, step }) => [by, cause, wait, step] as const))(
+const RELAY = { protocol: "openai", baseUrl: "https://relay.example/v1", apiKey: "" } as const;
+
+test.each(REFUSALS.map(({ by, cause, wait, told, step }) => [by, cause, wait ?? told, step] as const))(
   "%s: %s %s",
-  (_by, cause, wait, { status, body }) => {
-    const found = judgeRefusal({ status: status!, said: JSON.stringify(body) });
-    expect([found?.cause, found?.seconds ?? found?.until]).toEqual([cause, wait]);
+  (_by, cause, told, { status, body }) => {
+    const answer = { status: status!, said: JSON.stringify(body) };
+    const found = judgeRefusal(answer);
+    const setup = found ? undefined : describeSetup(answer, RELAY, "x");
+    expect(found?.cause ?? setup?.cause).toBe(cause);
+    if (setup) expect(setup.message).toContain(told);
+    else expect(found?.seconds ?? found?.until).toBe(told);
   },
 );
 
@@ -26,16 +32,24 @@ test("an empty account names the address that a subscription's key needs", () =>
   expect(told("https://api.deepseek.com")).not.toContain("套餐");
 });
 
+const tellOf = (status: number, body: unknown) => {
+  const said = JSON.stringify(body);
+  return describeRefusal(judgeRefusal({ status, said })!, RELAY, said, "message").message;
+};
+
 test("the provider's own sentence stands beside a cause that only its status tells", () => {
-  const relay = { protocol: "openai", baseUrl: "https://relay.example/v1", apiKey: "" } as const;
-  const told = (status: number, message: string) => {
-    const said = JSON.stringify({ error: { message } });
-    return describeRefusal(judgeRefusal({ status, said })!, relay, said, "message").message;
-  };
+  const told = (status: number, message: string) => tellOf(status, { error: { message } });
   expect(told(401, "该分组已停用")).toContain("它的原话：“该分组已停用”");
   expect(told(429, "今日体验次数已达标")).toContain("它的原话：“今日体验次数已达标”");
   expect(told(401, "invalid token")).not.toContain("原话");
   expect(told(429, "Rate limit reached")).not.toContain("原话");
+  expect(told(429, "You have exceeded today's quota")).toContain("它的原话：“You have exceeded today's quota”");
+  expect(tellOf(429, { errors: [{ message: "Used up, try again tomorrow" }] })).toContain(
+    "“Used up, try again tomorrow”",
+  );
+  const limit =
+    "Request too large for model x on tokens per minute (TPM): Limit 12,000, Requested 23117, please reduce it";
+  expect(told(413, limit)).toContain("最多接受 12,000 个 token，而这次请求要 23117 个，");
 });
 
 test("a malformed request has no cause, and an error that isn't a text is read all the same", () => {

@@ -12,6 +12,8 @@ interface ProviderRefusal {
   step: ModelStep;
   /** How long to wait, or when it works again, if the provider says so. */
   wait?: number | string;
+  /** For the cause "setup": what the person is told to change. */
+  told?: string;
 }
 
 const error = (status: number, message: unknown, names: object = {}): ModelStep => ({
@@ -267,6 +269,99 @@ export const REFUSALS: readonly ProviderRefusal[] = [
     step: error(400, "the request exceeds the available context size, try increasing it", {
       type: "exceed_context_size_error",
     }),
+  },
+  {
+    by: "local",
+    cause: "too-long",
+    step: error(
+      400,
+      "Trying to keep the first 11593 tokens when context the overflows. However, the model is loaded with context length of only 4096 tokens, which is not enough. Try to load the model with a larger context length, or provide a shorter input",
+    ),
+  },
+  {
+    by: "local",
+    cause: "used-up",
+    step: { status: 429, body: { error: "you have reached your weekly usage limit, please upgrade to continue" } },
+  },
+  {
+    by: "local",
+    cause: "setup",
+    step: error(400, "registry.ollama.ai/library/gemma3:4b does not support tools", { type: "api_error" }),
+    told: "不会使用工具，请换一个模型",
+  },
+  {
+    by: "local",
+    cause: "setup",
+    step: error(400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'),
+    told: '缺少使用工具的参数，请加上后重试。它的原话：“"auto" tool choice requires --enable-auto',
+  },
+  {
+    by: "local",
+    cause: "setup",
+    step: error(500, "tools param requires --jinja flag", { type: "server_error" }),
+    told: "requires --jinja",
+  },
+  {
+    by: "relay",
+    cause: "setup",
+    step: error(404, "No endpoints found that support tool use. To learn more about provider routing, visit: …"),
+    told: "不会使用工具，请换一个模型",
+  },
+  {
+    by: "relay",
+    cause: "setup",
+    step: error(404, "No endpoints found matching your data policy (Free model publication)."),
+    told: "要求先在它的网站上允许这类模型使用数据",
+  },
+  {
+    by: "relay",
+    cause: "setup",
+    step: error(503, "No available channel for model x under group default (distributor)", { code: "model_not_found" }),
+    told: "请检查 models.json 附近的 models",
+  },
+  {
+    by: "relay",
+    cause: "setup",
+    step: error(503, "当前分组 default 下对于模型 x 无可用渠道", { type: "one_api_error" }),
+    told: "请检查 models.json 附近的 models",
+  },
+  {
+    by: "relay",
+    cause: "used-up",
+    step: {
+      status: 429,
+      body: {
+        errors: [{ message: "AiError: you have used up your daily free allocation of 10,000 neurons", code: 4006 }],
+      },
+    },
+  },
+  {
+    by: "relay",
+    cause: "used-up",
+    step: error(429, "Tokens per day limit exceeded - too many tokens processed."),
+  },
+  {
+    by: "relay",
+    cause: "busy",
+    step: error(429, "Requests per minute limit exceeded. See your daily and monthly limits in the console."),
+  },
+  {
+    by: "relay",
+    cause: "busy",
+    step: error(
+      429,
+      "Rate limit reached on tokens per day (TPD): Limit 100000, Used 99990. Please try again in 900ms.",
+    ),
+    wait: 1,
+  },
+  {
+    by: "relay",
+    cause: "too-long",
+    step: error(
+      413,
+      "Request too large for model `x` on tokens per minute (TPM): Limit 12000, Requested 23117, please reduce your message size and try again.",
+      { code: "rate_limit_exceeded" },
+    ),
   },
   {
     by: "relay",

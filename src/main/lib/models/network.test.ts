@@ -216,7 +216,7 @@ test.each([407, 401])("a proxy that wants a password (%d), and an untrusted root
   await startIn({ HTTPS_PROXY: `127.0.0.1:${(proxy.address() as AddressInfo).port}` });
   const reasonOf = (address: string) => fetch(address).catch((error) => sayWhatBlocks(error, "office"));
   expect(await reasonOf("https://office.invalid")).toContain("用户名和密码（407）");
-  expect(await reasonOf(office.origin)).toContain("不信任 office 的证书");
+  expect(await reasonOf(office.origin)).toMatch(/不信任 office 的证书.*请在浏览器里登录.*根证书/);
   expect(await reasonOf("https://localhost:65000")).toBeUndefined();
   const { agentFor } = await import("./network-agent.ts");
   const refusal = await ask("https://office.invalid", agentFor("https://office.invalid")).catch((error) => error);
