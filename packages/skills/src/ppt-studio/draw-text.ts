@@ -24,7 +24,8 @@ export function inheritedChild(chain: Chain, ...path: Name[]): Element | undefin
 /** `lists` hold a look for each level of paragraphs. */
 export function drawParagraphs(body: Element | undefined, lists: Chain, theme: Theme): string {
   const scale = Number(attribute(child(body, "a:bodyPr", "a:normAutofit"), "fontScale") ?? 100_000) / 100_000;
-  const counts: number[] = [];
+  /** By levels: the number of the last point, and the one from which it is counted. */
+  const counts: ({ start: number; number: number } | undefined)[] = [];
 
   const runLook = (chain: Chain) => {
     const size = (Number(inherited(chain, "sz") ?? 1800) / 100) * scale;
@@ -65,8 +66,10 @@ export function drawParagraphs(body: Element | undefined, lists: Chain, theme: T
         .flatMap((look) => childElements(look))
         .find(({ localName }) => /^bu(None|Char|AutoNum)$/.test(localName ?? ""));
       counts.length = level + 1;
-      counts[level] = isElement(bullet, "a:buAutoNum") ? (counts[level] ?? 0) + 1 : 0;
-      const mark = counts[level] ? `${counts[level]}.` : isElement(bullet, "a:buChar") && "•";
+      const start = Number(attribute(bullet, "startAt") ?? 1);
+      const number = counts[level]?.start === start ? counts[level].number + 1 : start;
+      counts[level] = isElement(bullet, "a:buAutoNum") ? { start, number } : undefined;
+      const mark = counts[level] ? `${number}.` : isElement(bullet, "a:buChar") && "•";
       if (mark && runs.length > 0) words.unshift(`<i style="min-width:${-pixels("indent")}px">${mark}</i>`);
 
       const css = [

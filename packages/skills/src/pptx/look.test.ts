@@ -15,6 +15,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { drawDeck } from "../ppt-studio/draw-deck.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDeck } from "./edit.ts";
 import { makeDeck } from "./new.ts";
@@ -119,6 +120,8 @@ test("the numbers of lists stay as they were written, also right below another l
   });
   // Only a paragraph with another mark ends a count.
   expect(marks).toEqual(["甲1", "乙1", "注", "丙3", "丁6", "", "戊1", "己1", "话", "", "庚1"]);
+  const drawn = Array.from(drawDeck(deck).html.matchAll(/>(\d)\.<\/i>/g), ([, number]) => number);
+  expect(drawn).toEqual(["1", "2", "3", "6", "1", "2", "1"]);
 });
 
 const chartOf = ({ file }: Awaited<ReturnType<typeof make>>["deck"]) =>

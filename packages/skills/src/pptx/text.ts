@@ -23,6 +23,7 @@ const LINE_HEIGHT = 1.32;
  */
 const GAP = 0.5;
 const WIDEST_GAP = 1.1;
+const ROOM_FOR_COUNT = 0.05;
 const SPREAD = 0.7;
 const INDENT = 0.32;
 
@@ -47,10 +48,12 @@ export function fitTexts(
   const spare = isSpread ? (h * SPREAD - height) / ((lines.length * size) / 72) : 0;
   const gap = Math.min(GAP + Math.max(spare, 0), WIDEST_GAP);
   return {
-    text: lines.flatMap((line, index) => [
-      ...(countsOn(line, lines.slice(0, index)) ? [NEW_COUNT] : []),
-      ...textOf(line, size, index === lines.length - 1 ? 0 : gap),
-    ]),
+    text: lines.flatMap((line, index) => {
+      const next = lines[index + 1];
+      if (!next) return textOf(line, size, 0);
+      if (!countsOn(next, lines.slice(0, index + 1))) return textOf(line, size, gap);
+      return [...textOf(line, size, gap - ROOM_FOR_COUNT), NEW_COUNT];
+    }),
     height,
     fits: height <= h,
   };
@@ -140,10 +143,10 @@ function countsOn({ level, mark }: Line, above: readonly Line[]): boolean {
   return last.level === level && last.mark.list !== mark.list && last.mark.first >= mark.first;
 }
 
-/** Only a paragraph with another mark ends a count. Nobody sees this one. */
+/** Only a paragraph with another mark ends a count. Nobody sees this one, which takes its room from the gap above it. */
 const NEW_COUNT: PptxGenJS.TextProps = {
   text: " ",
-  options: { bullet: { characterCode: "200B", indent: 0 }, fontSize: 1, paraSpaceAfter: 0, breakLine: true },
+  options: { bullet: { characterCode: "200B" }, fontSize: 1, lineSpacing: 0.1, breakLine: true },
 };
 
 function linesOf(node: RootContent, colors: Colors, level = 0): Line[] {
