@@ -13,7 +13,7 @@ import { pause } from "./platform-requests.ts";
 
 export interface ChatWait {
   chatId: string;
-  /** Absent while the message waits in line. */
+  /** Absent while the message waits in line, and if the chat has only sent attachments so far. */
   sessionId?: string;
   /** When the chat began to wait. The message that is being answered was saved after that. */
   since: number;
@@ -100,11 +100,12 @@ export class ChatWaits {
     this.#log = log;
   }
 
-  begin(wait: ChatWait): OpenWait {
+  /** With `holdsQuit`, there is some time at a quit to tell the chat how its wait has ended. */
+  begin(wait: ChatWait, { holdsQuit = true } = {}): OpenWait {
     const { start } = this.#lastWords;
     const id = randomUUID();
     this.#update((waits) => [...waits, { ...wait, id, start }]);
-    return this.#open(id);
+    return this.#open(id, holdsQuit);
   }
 
   /** Returns the chats that an earlier start, or an earlier bot in this one's place, has left waiting, each only once. */
@@ -140,9 +141,9 @@ export class ChatWaits {
     this.#settles.clear();
   }
 
-  #open(id: string): OpenWait {
+  #open(id: string, holdsQuit = true): OpenWait {
     const told = Promise.withResolvers<void>();
-    this.#lastWords.hold(told.promise);
+    if (holdsQuit) this.#lastWords.hold(told.promise);
     this.#settles.add(told.resolve);
     return {
       id,

@@ -22,6 +22,8 @@ const FOR_AGENT = `<!--
 - 不要调用 AskUserQuestion，对方无法在聊天里作答；需要补充什么，就在回复里问。
 -->`;
 
+const LOST_ATTACHMENTS = "⚠️ 之前收到的图片或文件一直没有处理，已经不在了。需要时请重新发送。";
+
 export class TextRuns {
   readonly #bot: TextBot;
   /** The runs in progress, and whether their own chat has stopped them. */
@@ -56,7 +58,13 @@ export class TextRuns {
     }
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
     const title = needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || "新工作";
-    const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: seal(returnAddress) });
+    const wait = waits.begin({
+      chatId,
+      sessionId,
+      since: Date.now(),
+      senderId,
+      returnAddress: sealAddress(returnAddress),
+    });
     // If the notice can't be sent, the run starts all the same.
     const notice = `${workspaceName} → ${title}: ⏳ Agent 处理中...`;
     await reply(notice, true).catch((error) => log.error("发送提示失败:", error));
@@ -84,15 +92,17 @@ export class TextRuns {
 
   /** Answers the chats that a quit, a crash or an earlier bot in this one's place has left waiting. */
   async tellLeftBehind(): Promise<void> {
-    await Promise.all(this.#bot.waits.takeOver().map((wait) => this.#tellEnd(wait)));
+    await Promise.all(this.#bot.waits.takeOver().map((wait) => this.tellEnd(wait)));
   }
 
-  async #tellEnd(wait: ChatWait & OpenWait): Promise<void> {
+  /** Without a session, the chat has waited to write about its attachments, which are gone. */
+  async tellEnd(wait: ChatWait & OpenWait): Promise<void> {
     const { needs, log, stopped, sendLater } = this.#bot;
     await untilRunEnds(needs.agents.agent, wait);
     if (stopped.aborted) return;
     const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
-    await sendLater(wait, describeEnd(outcome, messages)).catch((error) => log.error("发送回复失败:", error));
+    const text = wait.sessionId ? describeEnd(outcome, messages) : LOST_ATTACHMENTS;
+    await sendLater(wait, text).catch((error) => log.error("发送回复失败:", error));
     wait.end();
   }
 
@@ -138,7 +148,7 @@ export class TextRuns {
 }
 
 /** Returns "" if there is no secure storage. The address is only needed after a restart. */
-function seal(returnAddress: string): string {
+export function sealAddress(returnAddress: string): string {
   try {
     return sealSecret(returnAddress);
   } catch {
