@@ -125,6 +125,11 @@ test("formulas are Word's own, stand in the middle of their line, and aren't cut
   expect(descendants(paragraphs[1]!, "m:r").map((run) => run.textContent)).toEqual(["△D", "E", "F"]);
 });
 
+test("a formula in a heading also stands in the contents", async () => {
+  const bytes = await makeDocument("---\ntoc: 是\n---\n## 甲 $x^2$\n\n乙\n\n## 丙", "-");
+  expect(read(bytes).match(/甲 x²/g)).toHaveLength(2);
+});
+
 test("the end of a scene is an empty line, but not above a heading", async () => {
   const bytes = await makeDocument("# 书\n\n甲\n\n* * *\n\n乙\n\n---\n\n## 二\n\n丙", "-");
   const { file } = openDocument(bytes);

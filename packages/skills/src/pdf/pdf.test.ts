@@ -60,6 +60,7 @@ test("formulas are typeset, and no line begins with the mark behind one", () => 
   expect(html).toMatch(/设 <span style="white-space:nowrap"><span class="katex">.*，<\/span>则<\/p>/);
   expect(html).toContain('<span class="katex-display">');
   expect(html).toContain("font/woff2");
+  expect(makePage("得 $$\\begin{align}x&=1\\end{align}$$ 完", "-").html).toContain("katex-display");
   expect(makePage("甲", "-").html).not.toContain("katex");
 });
 
