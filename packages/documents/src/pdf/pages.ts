@@ -1,4 +1,5 @@
 // The text of a PDF's pages.
+import "./own-brotli.ts";
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { Problem } from "../problem.ts";
 import { readDrawn } from "./drawn.ts";

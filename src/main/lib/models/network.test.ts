@@ -1,13 +1,14 @@
 import dns from "node:dns";
 import { once } from "node:events";
 import { writeFileSync } from "node:fs";
-import { createServer as createProxy, type IncomingMessage } from "node:http";
+import { createServer as createProxy, createServer as createSite, type IncomingMessage } from "node:http";
 import { type Agent, createServer, request } from "node:https";
 import { type AddressInfo, createServer as createSocksProxy, type Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
+import zlib from "node:zlib";
 import { beforeEach, expect, type Mock, onTestFinished, test, vi } from "vitest";
 import { createSelfSignedCertificate } from "../../../../tests/browser/certificate.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
@@ -223,4 +224,35 @@ test.each([407, 401])("a proxy that wants a password (%d), and an untrusted root
   expect(sayWhatBlocks(refusal)).toContain("用户名和密码（407）");
   // An error of the connection that nobody heard would end this test.
   await pause(100);
+});
+
+test("where Node's decoder for Brotli is unsafe, no answer reaches it, with and without a proxy", async () => {
+  const { versions } = process;
+  Object.defineProperty(process, "versions", { value: { ...versions, brotli: "1.2.0" } });
+  const decoder = vi.spyOn(zlib, "createBrotliDecompress");
+  const asked: unknown[] = [];
+  const site = createSite((incoming, response) => {
+    asked.push(incoming.headers["accept-encoding"]);
+    const isForced = incoming.url === "/forced";
+    response.setHeader("content-encoding", isForced ? "BR" : "gzip");
+    response.end(isForced ? zlib.brotliCompressSync("answer") : zlib.gzipSync("answer"));
+  });
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    Object.defineProperty(process, "versions", { value: versions });
+    site.close().closeAllConnections();
+  });
+  const proxy = await openProxy();
+  await startIn({ HTTP_PROXY: proxy.address });
+  const headers = { "Accept-Encoding": "br;q=1, gzip;q=0.5" };
+  for (const host of ["127.0.0.1", "office.invalid"]) {
+    const address = `http://${host}:${(site.address() as AddressInfo).port}`;
+    expect(await (await fetch(address, { headers })).text()).toBe("answer");
+    await expect(fetch(`${address}/forced`).then((answer) => answer.text())).rejects.toThrow();
+  }
+  expect(asked.map((codings) => String(codings).replaceAll(" ", ""))).toEqual(
+    Array(2).fill(["gzip;q=0.5", "gzip,deflate"]).flat(),
+  );
+  expect(proxy.seen).toHaveLength(1);
+  expect(decoder).not.toHaveBeenCalled();
 });
