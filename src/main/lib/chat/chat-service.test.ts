@@ -8,6 +8,7 @@ import { describeModel, type ModelPlace } from "../../../../services/local/model
 import { offeredModel } from "../../../../services/local/models/model-offer.ts";
 import {
   type ModelRequest,
+  type ModelStep,
   type ScriptedStep,
   startModelServer,
 } from "../../../../services/local/models/model-server.ts";
@@ -98,6 +99,20 @@ test("a model that says nothing after its tools is asked for its words, and the 
   await chat.send("关灯", { enabledToolIds: ["slow"] });
   expect([calls, ...chat.ends()]).toEqual([1, "complete"]);
   expect(chat.messages()[1]).toMatchObject({ content: "我来关灯。\n\n灯关好了。" });
+});
+
+test("a model that needs a minute for its first word is asked once", async () => {
+  const answer = Promise.withResolvers<ModelStep>();
+  const chat = await openChat(() => answer.promise, { text: "又来了。" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const reply = chat.send("看看照片");
+  await vi.waitFor(() => expect(chat.model.requests).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(60_000);
+  answer.resolve({ text: "是一只猫。" });
+  vi.useRealTimers();
+  await reply;
+  expect(chat.messages()[1]).toMatchObject({ content: "是一只猫。" });
+  expect(chat.model.requests).toHaveLength(1);
 });
 
 test("a reply that only suggests a work stays, and later requests leave it out", async () => {
