@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook } from "./edit.ts";
+import { tableIn } from "./new-table.ts";
 
 type Rows = (string | number | null)[][];
 
@@ -37,4 +38,10 @@ test.each<[string, Rows, { names: number; last: number }]>([
   changeWorkbook(workbook, operations);
   const dressed = [...workbook.sheet("表").rows].filter(([, { attributes }]) => attributes.ht).map(([row]) => row);
   expect([dressed[0], dressed.at(-1)]).toEqual([names, last]);
+});
+
+test("a table from a file may have more rows than a function can have arguments", () => {
+  const rows = [["单号", "数量"], ...Array.from({ length: 200_000 }, () => ["A1", 2])];
+  const whole = { top: 1, left: 1, bottom: rows.length, right: 2 };
+  expect(tableIn(rows, whole)).toEqual(whole);
 });

@@ -1,0 +1,136 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { expect, test } from "vitest";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook } from "./edit.ts";
+import type { Scalar } from "./operations/operation.ts";
+import { findSubtotals, findTable } from "./table.ts";
+
+type Rows = Scalar[][];
+
+/** The names of the columns, and what the last column says of each record. */
+function read(rows: Rows) {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "表" },
+    { op: "set", sheet: "表", cell: "A1", value: rows },
+  ]);
+  const table = findTable(workbook, workbook.sheet("表"));
+  const left = findSubtotals(workbook, table);
+  const records = Array.from({ length: table.last - table.first + 1 }, (_, index) => table.first + index);
+  const last = table.columns.at(-1)!.number;
+  return {
+    names: table.columns.map(({ name }) => name).join(),
+    records: records.flatMap((row) => (left.includes(row) ? [] : workbook.text(table.sheet.cell(row, last)))).join(),
+  };
+}
+
+const NAMES = ["日期", "项目", "金额"];
+const SPENT: Rows = [
+  ["2026-03-01", "买菜", 10],
+  ["2026-03-02", "打车", 20],
+  ["2026-03-03", "买菜", 31],
+];
+
+test.each<[string, Scalar[]]>([
+  ["a sum without a name", [null, null, "=SUM(C2:C4)"]],
+  ["a sum with a day", ["2026-03-31", null, "=ROUND(SUM(C$2:C$4),2)"]],
+  ["a sum with a name of its own", [null, "三天的", "=SUBTOTAL(9,C2:C4)"]],
+  ["a typed sum without a name", [null, null, 61]],
+  ["a typed sum in somebody's own words", [null, "一共花了", 61]],
+  ["that of a bank, which includes other pages", ["合计金额（元）：", null, 500]],
+  ["that of an order", [null, "总金额", 61]],
+  ["an English one", ["Grand Total", null, 61]],
+])("a total is no record: %s", (_, total) => {
+  expect(read([NAMES, ...SPENT, total]).records).toBe("10,20,31");
+});
+
+test("the totals of parts, and what adds them up, are no records", () => {
+  const rows = [
+    ["月份", "金额"],
+    ["1月", 1],
+    ["2月", 2],
+    ["一季度", "=SUM(B2:B3)"],
+    ["4月", 4],
+    ["5月", 8],
+    [null, "=SUM(B5:B6)"],
+    ["上半年", "=B4+B7"],
+    ["7月", 16],
+    ["8月", 32],
+    [null, "=SUM(B9:B10)"],
+    ["全年", "=SUM(B8,B11)"],
+  ];
+  expect(read(rows).records).toBe("1,2,4,8,16,32");
+});
+
+test.each<[string, Rows, string]>([
+  [
+    "somebody has added up something beside it",
+    [
+      ["日期", "小结", "金额"],
+      ["2026-03-01", null, 10],
+      ["2026-03-02", "=SUM(C2:C3)", 20],
+      ["2026-03-03", "=SUM(B2:B3)", 30],
+    ],
+    "10,20,30",
+  ],
+  [
+    "a contract says it among other facts",
+    [
+      ["项目", "内容"],
+      ["面积", 89],
+      ["首付", 500000],
+      ["总价", "=B2*20000"],
+      ["总金额", 1790000],
+    ],
+    "89,500000,1780000,1790000",
+  ],
+  [
+    "it is a result",
+    [
+      ["项目", "本月"],
+      ["营业收入", 1000],
+      ["营业利润", 400],
+      ["营业外收入", 10],
+      ["利润总额", "=B3+B4"],
+    ],
+    "1000,400,10,410",
+  ],
+  [
+    "its columns are called so",
+    [
+      ["总人数", "总天数", "总金额"],
+      [3, 2, 600],
+    ],
+    "600",
+  ],
+  [
+    "its group is named above",
+    [
+      ["地区", "金额"],
+      ["华东", 10],
+      [null, 20],
+      [null, 30],
+    ],
+    "10,20,30",
+  ],
+])("a row that looks like a total stays a record, as %s", (_, rows, records) => {
+  expect(read(rows).records).toBe(records);
+});
+
+const WIDE: Rows = [
+  ["品名", "规格", "单位", "数量", "单价", "金额", "备注"],
+  ["纸", "A4", "包", 2, 20, 40, "急"],
+];
+const repeat = (row: Scalar[], count = 25): Rows => Array.from({ length: count }, () => row);
+
+test.each<[string, Rows, string]>([
+  ["below a long letterhead", [...repeat(["收货人：", "某某公司"]), ...WIDE], "品名,规格,单位,数量,单价,金额,备注"],
+  ["above a list, though a wider table follows", [["姓名", "数量"], ...repeat(["甲", 1]), ...WIDE], "姓名,数量"],
+  [
+    "above a plan, though a row has only texts",
+    [["行程"], ["日期", "安排"], ...repeat(["2026-05-01", "看海"]), ["说明", "自由活动"]],
+    "日期,安排",
+  ],
+])("the names of the columns stand %s", (_, rows, names) => {
+  expect(read(rows).names).toBe(names);
+});
