@@ -8,6 +8,7 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { attribute, child, create, remove, setAttribute } from "@velmora/documents/xml.ts";
 import { COLORS } from "../shared/design.ts";
 import { textWidth } from "../shared/text-width.ts";
+import { isPicture } from "./picture-cells.ts";
 
 const HEADER: Look = {
   bold: true,
@@ -28,6 +29,8 @@ const NAMING = /日期|时间|编号|序号|单号|代码|邮编|电话|手机|[
 /** "单号个数" */
 const COUNTING = /(数|合计|平均|最大|最小)$/;
 const SHARE = /率|占比|比例|%|同比|环比|增幅|涨幅|增速/;
+/** The room of a picture in a cell, in letters and lines. */
+const PICTURE = { width: 12, lines: 4 };
 /** So many letters fit beside each other on a sheet of paper. */
 const PAGE_WIDTH = 95;
 /** The height of a line of text, and the smallest height of a row, in points. */
@@ -145,7 +148,8 @@ function dressColumns(
       const own = styles.numberFormat(cell.style);
       const isBare = row > area.top && typeof workbook.value(cell) === "number" && own === "General";
       const numberFormat = isBare && format ? format : own;
-      const width = shownWidth(workbook.text(cell), numberFormat);
+      const width = isPicture(cell) ? PICTURE.width : shownWidth(workbook.text(cell), numberFormat);
+      if (isPicture(cell)) lines.set(row, Math.max(lines.get(row) ?? 1, PICTURE.lines));
       const isLong = row > area.top && width > WIDEST;
       cell.style = styles.change(styleOf(row, cell.style), { ...place, numberFormat, ...(isLong && { wrap: true }) });
       widest = Math.max(widest, width);

@@ -210,12 +210,13 @@ test("amounts that are stored as text, and so missing in a summary, are reported
         ["华东", 1],
         ["华东", "'1,200"],
         ["华东", "'3.2万元"],
+        ["华东", "'235.61(已退款235.50)"],
         ["华东", "'无"],
       ],
     },
     { op: "summary", from: "表", name: "汇总", by: ["地区"], values: [{ column: "金额", calc: "sum" }] },
   );
-  expect(lines[1]).toContain("“金额”列有 2 个文本型数字没有计入");
+  expect(lines[1]).toContain("“金额”列有 3 个文本型数字没有计入");
 });
 
 test("an amount that was written in quotes is reported, because sums don't include it", async () => {

@@ -72,6 +72,8 @@ export const TEXTS: Rules = {
       const [before, after] = [parts.slice(0, at), parts.slice(at)];
       return before.join(toText(old)) + toText(replacement) + after.join(toText(old));
     },
+    // In place of this text, WPS shows one of the workbook's pictures.
+    DISPIMG: (name, size = 1) => `=DISPIMG("${toText(name)}",${toText(size)})`,
     TRIM: (text) => toText(text).replace(/ +/g, " ").replace(/^ | $/g, ""),
     CLEAN: (text) => toText(text).replace(/[\x00-\x1f]/g, ""),
     UPPER: (text) => toText(text).toUpperCase(),
