@@ -48,3 +48,27 @@ test.each([
   ]);
   expect(workbook.isDate(workbook.sheet("表").cell(2, 5))).toBe(isDay);
 });
+
+test.each([
+  ["what somebody has worked, less a break", "=C2-B2-TIME(1,0,0)", "08:15"],
+  ["the same with a typed break", '=IF(C2="","",C2-B2-"1:00")', "08:15"],
+  ["a night shift by MOD", "=MOD(C3-B3,1)", "08:00"],
+  ["a night shift by IF", "=IF(C3<B3,C3+1-B3,C3-B3)", "08:00"],
+  ["the hours of a day", "=SUMIF(A2:A3,A2,D2:D3)", "26:00"],
+  ["a day and its hour", "=A2+B2", "2026-03-01 09:00"],
+  ["hours to be paid", "=(C2-B2)*24", "9.25"],
+  ["the pay for long shifts", '=SUMIF(D2:D3,">"&TIME(8,0,0),E2:E3)', "300"],
+  ["the days between", "=A3-A2", "1"],
+])("a new column shows times as such, and numbers as numbers: %s", (_, formula, shown) => {
+  const workbook = new Workbook(blankWorkbook());
+  const rows = [
+    ["日期", "上班", "下班", "工时", "工资"],
+    ["2026-03-01", "09:00", "18:15", "26:00", 300],
+    ["2026-03-02", "22:00", "06:00", "08:00", 200],
+  ];
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "表", rows },
+    { op: "set", sheet: "表", cell: "F1", value: [["新列"], [formula]] },
+  ]);
+  expect(workbook.text(workbook.sheet("表").cell(2, 6))).toBe(shown);
+});
