@@ -1,6 +1,7 @@
 // How tables look that this program makes: a strong row of names that stays in view, light lines, numbers in fitting formats,
 // columns as wide as their texts, and a print that fits the paper.
 import { type Area, areaName, cellName, isInside, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { type OwnTable, ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Look } from "@velmora/documents/workbook/styles.ts";
@@ -42,7 +43,7 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
   const lookOf = (row: number) => (row === area.top ? HEADER : total && row === area.bottom ? TOTAL : BODY);
   const lines = dressColumns(workbook, sheet, area, (row, own = 0) => workbook.styles.change(own, lookOf(row)));
   for (let row = area.top; row <= area.bottom; row++)
-    sheet.editRow(row).attributes.ht ??= row === area.top ? "24" : rowHeight(lines.get(row));
+    sheet.editRow(row).attributes.ht ??= row === area.top && !lines.has(row) ? "24" : rowHeight(lines.get(row));
   keepInView(sheet, area.top);
   if (area.bottom > area.top && !sheet.root.getElementsByTagNameNS(sheet.root.namespaceURI, "tableParts").length) {
     setAttribute(sheet.framePart("autoFilter"), "ref", areaName(total ? { ...area, bottom: area.bottom - 1 } : area));
@@ -148,17 +149,30 @@ function dressColumns(
       const own = styles.numberFormat(cell.style);
       const isBare = row > area.top && typeof workbook.value(cell) === "number" && own === "General";
       const numberFormat = isBare && format ? format : own;
-      const width = isPicture(cell) ? PICTURE.width : shownWidth(workbook.text(cell), numberFormat);
-      if (isPicture(cell)) lines.set(row, Math.max(lines.get(row) ?? 1, PICTURE.lines));
-      const isLong = row > area.top && width > WIDEST;
-      cell.style = styles.change(styleOf(row, cell.style), { ...place, numberFormat, ...(isLong && { wrap: true }) });
+      const text = workbook.text(cell);
+      const width = isPicture(cell) ? PICTURE.width : shownWidth(text, numberFormat);
+      const hasLines = text.includes("\n") || (row > area.top && width > WIDEST);
+      cell.style = styles.change(styleOf(row, cell.style), { ...place, numberFormat, ...(hasLines && { wrap: true }) });
       widest = Math.max(widest, width);
-      // The first and the last letters of a column stay free.
-      if (isLong) lines.set(row, Math.max(lines.get(row) ?? 1, Math.ceil(width / (WIDEST - 3))));
+      const count = isPicture(cell) ? PICTURE.lines : hasLines ? countLines(text) : 1;
+      if (count > 1) lines.set(row, Math.max(lines.get(row) ?? 1, count));
     }
     sheet.setWidth(column, columnWidth(widest));
   }
   return lines;
+}
+
+/** In the widest column. The first and the last letters of a line stay free. */
+const countLines = (text: string) =>
+  text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / (WIDEST - 3))), 0);
+
+/** As Excel does when somebody breaks a line in a cell, so that all of it can be seen. */
+export function showLines(workbook: Workbook, sheet: Sheet, row: number, cell: Cell): void {
+  cell.style = workbook.styles.change(cell.style ?? 0, { wrap: true });
+  const { attributes } = sheet.editRow(row);
+  const height = rowHeight(workbook.text(cell).split("\n").length);
+  // Without a height, programs find one themselves.
+  if (Number(attributes.ht ?? height) < Number(height)) attributes.ht = height;
 }
 
 const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);

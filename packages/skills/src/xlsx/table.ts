@@ -250,7 +250,7 @@ function isGrouped(workbook: Workbook, sheet: Sheet, { left, right, bottom }: Ar
 }
 
 export function findColumn({ columns, sheet }: Table, name: string): Column {
-  const found = columns.find((column) => column.name === onOneLine(name));
+  const found = columns.find((column) => column.name === onOneLine(name.replaceAll("⏎", " ")));
   if (found) return found;
   const known = columns.map((column) => `${column.name}（${columnName(column.number)}）`).join("、");
   throw new Problem(`工作表“${sheet.name}”没有“${name}”列。现有：${known}。`);

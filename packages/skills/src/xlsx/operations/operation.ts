@@ -30,9 +30,13 @@ export function operation<const Name extends string, Own extends Fields>(name: N
 }
 
 export const text = z.string();
-/** Excel takes a wide "＝" for the beginning of a formula, too. "＝12瓶" is a text. */
-const asFormula = (given: unknown) => (typeof given === "string" ? given.replace(/^＝(?=[A-Z$(@])/i, "=") : given);
-export const scalar = z.pipe(z.transform(asFormula), z.union([text, z.number(), z.boolean(), z.null()]));
+/**
+ * Excel takes a wide "＝" for the beginning of a formula, too. "＝12瓶" is a text. The ends of lines are written as `read` shows
+ * them.
+ */
+const asMeant = (given: unknown) =>
+  typeof given === "string" ? given.replace(/^＝(?=[A-Z$(@])/i, "=").replaceAll("⏎", "\n") : given;
+export const scalar = z.pipe(z.transform(asMeant), z.union([text, z.number(), z.boolean(), z.null()]));
 export type Scalar = z.output<typeof scalar>;
 /** The row with the column names of a table. Only necessary if the program can't find it by itself. */
 export const header = z.optional(position);

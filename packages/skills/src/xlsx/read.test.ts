@@ -1,0 +1,45 @@
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { expect, test } from "vitest";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook, workbookOperation } from "./edit.ts";
+import { readWorkbook } from "./read.ts";
+
+const LESSON = `一、导入\n  1. 提问\n\n二、新授${"，讲解".repeat(100)}\n三、练习`;
+const FORMULA = '=IF(1>0,\n"是",\n"否")';
+
+function lesson() {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [{ op: "addSheet", name: "教案", rows: [["环节", "内容"], ["过程", LESSON], [FORMULA]] }]);
+  return workbook;
+}
+
+test("a cell that was read can be written back with all its words and lines", async () => {
+  const workbook = lesson();
+  const readCell = async (range: string) =>
+    (await readWorkbook(workbook, "教案.xlsx", { range, formulas: true })).split("\n").at(-1)!.split("\t")[1];
+  const value = [[await readCell("B2")], [await readCell("A3")]];
+  changeWorkbook(workbook, [workbookOperation.parse({ op: "set", sheet: "教案", cell: "A5", value })]);
+  const sheet = workbook.sheet("教案");
+  expect(workbook.text(sheet.cell(5, 1))).toBe(LESSON);
+  expect(sheet.cell(6, 1)?.formula).toBe(FORMULA.slice(1));
+});
+
+test("an overview cuts long cells and says how to read them, and so does a row that is longer than an answer", async () => {
+  const workbook = lesson();
+  expect(await readWorkbook(workbook, "教案.xlsx", {})).toContain(`……（共 ${LESSON.length} 字，用 --sheet 读全）`);
+  const rows = [["甲".repeat(9000), "乙".repeat(9000)], ["丙"]];
+  changeWorkbook(workbook, [{ op: "addSheet", name: "长", rows }]);
+  const told = await readWorkbook(workbook, "教案.xlsx", { sheet: "长" });
+  expect(told).toContain("……（共 9000 字，用 --range B1 读全）");
+  expect(told).toContain("2\t丙");
+});
+
+test("rows are high enough for all written lines", () => {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "表", rows: [["步骤"], ["先看\n再写"], ["短"]] },
+    { op: "set", sheet: "表", cell: "A3", value: "一\n二\n三" },
+  ]);
+  const { rows } = workbook.sheet("表");
+  expect([2, 3].map((row) => Number(rows.get(row)?.attributes.ht))).toEqual([33, 47]);
+});
