@@ -25,11 +25,11 @@ export type Calculation = keyof typeof CALCULATIONS;
 
 /** The formula for a group, and that for all rows. */
 export const CALCULATIONS = {
-  sum: { label: "合计", group: "SUMIFS", all: "SUM" },
-  count: { label: "个数", group: "COUNTIFS", all: "COUNTA" },
-  average: { label: "平均", group: "AVERAGEIFS", all: "AVERAGE" },
-  max: { label: "最大", group: "MAXIFS", all: "MAX" },
-  min: { label: "最小", group: "MINIFS", all: "MIN" },
+  sum: { label: "合计", english: "Total", group: "SUMIFS", all: "SUM" },
+  count: { label: "个数", english: "Count", group: "COUNTIFS", all: "COUNTA" },
+  average: { label: "平均", english: "Average", group: "AVERAGEIFS", all: "AVERAGE" },
+  max: { label: "最大", english: "Max", group: "MAXIFS", all: "MAX" },
+  min: { label: "最小", english: "Min", group: "MINIFS", all: "MIN" },
 } as const;
 
 /** The same for groups that a criterion would misread: "50*60" as a pattern, and the code "007" as the number 7. */
@@ -46,10 +46,14 @@ function areNumbers(area: string): string {
   return `(${area}<>"")*(${area}<1E+99)`;
 }
 
-const PERIODS: Partial<Record<string, { months: number; format: string }>> = {
-  月: { months: 1, format: 'yyyy"年"m"月"' },
-  年: { months: 12, format: 'yyyy"年"' },
+const PERIODS: Partial<Record<string, { months: number; format: string; english: string }>> = {
+  月: { months: 1, format: 'yyyy"年"m"月"', english: "[$-409]mmm yyyy" },
+  年: { months: 12, format: 'yyyy"年"', english: "yyyy" },
 };
+
+/** Whether the table is for people who don't read Chinese. */
+const isEnglish = ({ columns }: Table) =>
+  columns.some(({ name }) => /\p{L}/u.test(name)) && !columns.some(({ name }) => /\p{Script=Han}/u.test(name));
 
 interface Group {
   column: Column;
@@ -91,7 +95,7 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
     for (const [column, value] of key.entries()) put(index + 2, column + 1, value ?? EMPTY, groups[column]!.format);
   }
   const totalRow = keys.length + 2;
-  put(totalRow, 1, "合计");
+  put(totalRow, 1, isEnglish(table) ? CALCULATIONS.sum.english : CALCULATIONS.sum.label);
 
   /** What a row of the summary asks of the raw data. */
   const conditions = (row: number) =>
@@ -129,8 +133,7 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
       figure(column, calc, source, [[across!, head === undefined ? undefined : `${columnName(column)}$1`]]);
     }
     column++;
-    const { label } = CALCULATIONS[calc];
-    put(1, column, across ? label : name.endsWith(label) ? name : name + label);
+    put(1, column, nameOfFigure(table, across ? "" : name, calc));
     figure(column, calc, source);
   }
   const added = new Set(
@@ -142,6 +145,16 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
     ...tellMixed(workbook, { ...table, columns: [...added] }),
     ...groups.concat(across ?? []).flatMap((group) => unknownDays(workbook, table, group)),
   ].join("。");
+}
+
+/** Such as "金额合计" and "Sales total"; without a column's name only the calculation. */
+function nameOfFigure(table: Table, column: string, calc: Calculation): string {
+  const { label, english } = CALCULATIONS[calc];
+  if (!isEnglish(table)) return column.endsWith(label) ? column : column + label;
+  if (!column) return english;
+  return column.toLowerCase().split(" ").at(-1) === english.toLowerCase()
+    ? column
+    : `${column} ${english.toLowerCase()}`;
 }
 
 /** Sums among the data would count twice, and only the first row of a merged cell would belong to its group. */
@@ -187,7 +200,9 @@ export function dressSummary(workbook: Workbook, name: string): void {
 
 function readGroup(workbook: Workbook, table: Table, given: string): Group {
   const [, name = given, unit = ""] = /^(.+)[:：]([月年])$/.exec(given) ?? [];
-  return { ...asSource(workbook, table, findColumn(table, name)), ...PERIODS[unit] };
+  const { months, format, english } = PERIODS[unit] ?? {};
+  const own = asSource(workbook, table, findColumn(table, name));
+  return months ? { ...own, months, format: isEnglish(table) ? english : format } : own;
 }
 
 /** With the format of its dates or times, if it has some. */
