@@ -1,0 +1,43 @@
+import { numberText } from "@velmora/documents/workbook/engine/number-text.ts";
+import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { expect, test } from "vitest";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook } from "./edit.ts";
+
+test("a table whose columns have no Chinese names gets an English summary, which grows as others do", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const rows = [
+    ["Date", "Region", "Sales", "Grand total"],
+    ["2013-09-05", "East", 100, 1],
+    ["2013-10-01", null, 50, 2],
+  ];
+  const sum = (column: string) => ({ column, calc: "sum" as const });
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "Orders", rows },
+    { op: "summary", from: "Orders", name: "Months", by: ["Date:月"], values: [sum("Sales"), sum("Grand total")] },
+    { op: "summary", from: "Orders", name: "Years", by: ["Region"], across: "Date:年", values: [sum("Sales")] },
+    { op: "insertRows", sheet: "Orders", before: 4, rows: [["2013-11-02", "East", 7, 1]] },
+  ]);
+  const shown = (name: string) =>
+    [...workbook.sheet(name).rows]
+      .sort(([one], [other]) => one - other)
+      .map(([, { cells }]) =>
+        [...cells.values()].map((cell) => {
+          const format = workbook.styles.numberFormat(cell.style);
+          return workbook.isDate(cell) ? numberText(Number(workbook.value(cell)), format) : workbook.text(cell);
+        }),
+      );
+  expect(shown("Months")).toEqual([
+    ["Date", "Sales total", "Grand total"],
+    ["Sep 2013", "100", "1"],
+    ["Oct 2013", "50", "2"],
+    ["Nov 2013", "7", "1"],
+    ["Total", "157", "4"],
+  ]);
+  expect(shown("Years")).toEqual([
+    ["Region", "2013", "Total"],
+    ["East", "107", "107"],
+    ["（空白）", "50", "50"],
+    ["Total", "157", "157"],
+  ]);
+});
