@@ -8,7 +8,7 @@ import type { ContentPolicy } from "@velmora/shared/utils/content-scan.ts";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ModelProtocol } from "../../services/local/models/model-protocols.ts";
-import { startModelServer } from "../../services/local/models/model-server.ts";
+import { type ModelStep, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";
 import { scriptedDialect, type TestRequest, type TestStep } from "../../services/local/test-control.ts";
 import { authorize, openService, registerPerson, type TestService } from "../../services/local/test-service.ts";
 import { listSessionMedia } from "../../src/main/lib/media/media-registry.ts";
@@ -200,13 +200,48 @@ test("after an interruption, only pictures without a description are sent again"
   process.kill(Number(readFileSync(join(bench.cwd, "agent"), "utf8")), "SIGKILL");
   await running;
 
-  await script([seen(ids.slice(4, 8)), { plain: true, status: 400, body: { error: { message: "no" } } }]);
-  const paused = outline(await run("", { durableResume: true }));
-  expect(paused.join()).toContain("IMAGE_ANALYSIS_PAUSED: 图片分析已暂停，已完成 8/9 张");
+  const noMoney = { error: { message: "Insufficient Balance" } };
+  await script([seen(ids.slice(4, 8)), { plain: true, status: 402, body: noMoney }]);
+  expect(outline(await run("", { durableResume: true })).join()).toContain("余额已用完，请在那里充值后重试");
 
   await script([seen(ids.slice(8)), { text: "all seen" }]);
   expect(outline(await run("继续"))).toContain("all seen");
   expect((await listLinks()).map((links) => links.length)).toEqual([0, 0, 4, 4, 4, 1, 1, 0]);
+});
+
+/** What the model answers about the pictures with these ids, in at most `max` tokens. `one` is the id of a certain one. */
+type Look = (ids: string[], max: number, one: string) => ModelStep;
+const busy = [{ status: 429, headers: { "retry-after": "1" }, body: { error: { message: "rate limit" } } }];
+
+test.each<[string, number, Look]>([
+  [
+    "needs 2,500 tokens of thoughts for each",
+    6,
+    (ids, max) => (max > ids.length * 2500 ? seen(ids) : { thinking: "…", stop: "length" }),
+  ],
+  ["never answers about several at once", 6, (ids) => ({ text: ids.length > 1 ? "太多了" : "看到" })],
+  [
+    "refuses one of them",
+    5,
+    (ids, _max, one) =>
+      ids.includes(one) ? { status: 400, body: { error: { message: "Could not process image" } } } : seen(ids),
+  ],
+  ["is busy for a moment", 6, (ids) => busy.pop() ?? seen(ids)],
+])("the agent learns what is on six pictures from a model that %s", async (_what, count, look) => {
+  const drawn = await drawMany(6);
+  const step: ScriptedStep = ({ body }) => {
+    const ids = [...JSON.stringify(body.messages).matchAll(/图片ID：(\w+)/g)].map(([, id]) => id!);
+    return ids.length > 0 ? look(ids, body.max_tokens, drawn[2]!) : { text: "booked" };
+  };
+  const provider = await startModelServer(Array<ScriptedStep>(20).fill(step));
+  const models = { providers: [{ protocol: "openai", base_url: `${provider.url}/v1`, models: ["m1"] }] };
+  await open([], { models, model: "m1" });
+  const names = drawn.map((_, index) => `${index}.png`);
+  expect(outline(await run(`${attach(...names)}记到账上`))).toContain("booked");
+  await provider.close();
+  const told = JSON.stringify(provider.requests.at(-1)!.body.messages);
+  expect(told.match(/\\n看到/g)).toHaveLength(count);
+  expect(told.match(/（2\.png）[^（]*没有接受这张图片/g) ?? []).toHaveLength(6 - count);
 });
 
 test("a term that the channel rejects isn't sent, and a rejected prompt doesn't affect the next one", async () => {

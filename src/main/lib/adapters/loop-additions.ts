@@ -76,7 +76,7 @@ const screenshotExtension: ExtensionFactory = (api) => {
 
 /** Only official channels have a media service beside them. Other models get their pictures as bytes. */
 function createMediaContext(context: LoopAdditionsContext): MediaStreamContext | undefined {
-  const { sessionId, baseUrl, mediaDataDir, officialModelLimits } = context.query;
+  const { sessionId, baseUrl, mediaDataDir, officialModelLimits, httpIdleTimeoutMs } = context.query;
   if (!officialModelLimits || !baseUrl) return undefined;
   return {
     baseUrl,
@@ -86,6 +86,7 @@ function createMediaContext(context: LoopAdditionsContext): MediaStreamContext |
     sessionId,
     dataDir: mediaDataDir,
     fetchImpl: context.fetch,
+    answersLate: httpIdleTimeoutMs === 0,
     onImageProgress: (progress) => context.report({ type: "system", subtype: "image_analysis_progress", ...progress }),
   };
 }

@@ -71,7 +71,11 @@ test("attached media get references, as long as they lie in a folder of the run"
     `图: 1.png：素材编号 media:${ids[0]}，请将此编号传给视频生成工具的 images 参数；图片仍可通过上述本地路径按需读取`,
   );
   expect(second).toMatch(`b.mp4：视频素材 media:${ids[1]}，文件链接 https://`);
-  expect(await attach("- c.pdf: /c.pdf")).not.toContain("media_references");
+  for (const alone of ["- c.pdf: /c.pdf", "- d.HEIC: /d.HEIC"]) {
+    expect(await attach(alone)).not.toContain("media_references");
+  }
+  const mixed = await attach(`- a.png: ${picture}`, "- c.pdf: /c.pdf", "- d.HEIC: /d.HEIC");
+  expect(mixed.match(/.*你还没有看到它/g)).toEqual(["d.HEIC：没有附带这张图片，你还没有看到它"]);
   await expect(attach(`- link.png: ${join(folder, "in/link.png")}`)).rejects.toThrow("图片或视频不在当前授权目录内");
   await expect(attach(`- 走了.png: ${join(folder, "in/gone.png")}`)).rejects.toThrow("找不到附件“走了.png”");
 });
