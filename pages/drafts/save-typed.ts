@@ -27,6 +27,9 @@ export interface TypedSave<Value> {
   ask?: typeof askWhichVersion;
 }
 
+/** An agent may change the value several times a second. */
+const MOST_ATTEMPTS = 5;
+
 /**
  * Returns the stored value after saving, on which further changes are based. Returns undefined if the person has to
  * choose first.
@@ -37,21 +40,23 @@ export async function saveTyped<Value>(save: TypedSave<Value>): Promise<Value | 
     const written = await save.write(typed, read);
     if (written !== false) return written === true ? typed : written;
   }
-  const stored = await save.load();
-  const merged = stored !== undefined && read !== undefined ? merge({ read, now: stored, typed }) : undefined;
-  if (stored !== undefined && merged !== undefined) {
+  for (let attempt = 1; ; attempt++) {
+    const stored = await save.load();
+    const merged = stored !== undefined && read !== undefined ? merge({ read, now: stored, typed }) : undefined;
+    if (stored === undefined || merged === undefined) {
+      const { ask = askWhichVersion } = save;
+      ask({
+        id,
+        name,
+        isGone: stored === undefined,
+        keepMine: () => save.keepMine(stored),
+        takeTheirs: () => save.takeTheirs(stored),
+      });
+      return undefined;
+    }
     if (isSame(merged, stored)) return stored;
     const written = await save.write(merged, stored);
-    if (written === false) throw new Error("这里的内容正在变化，请稍后再保存");
-    return written === true ? merged : written;
+    if (written !== false) return written === true ? merged : written;
+    if (attempt === MOST_ATTEMPTS) throw new Error("这里的内容正在变化，请稍后再保存");
   }
-  const { ask = askWhichVersion } = save;
-  ask({
-    id,
-    name,
-    isGone: stored === undefined,
-    keepMine: () => save.keepMine(stored),
-    takeTheirs: () => save.takeTheirs(stored),
-  });
-  return undefined;
 }

@@ -129,7 +129,13 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
           {kind === "markdown" && !isEditing && (
             <Outline body={body} contentKey={`${content.version}:${shown.text.length}`} />
           )}
-          <div ref={body} data-preview-kind={kind} className="preview-body min-w-0 flex-1 overflow-auto">
+          <div
+            ref={body}
+            data-preview-kind={kind}
+            className="preview-body min-w-0 flex-1 overflow-auto"
+            onCompositionStart={() => editing?.editor.compose(true)}
+            onCompositionEnd={() => editing?.editor.compose(false)}
+          >
             <PreviewBody shown={shown} openFile={openFile ?? openHere} onExit={exitEdit} />
           </div>
           <Find body={body} shown={shown} version={content.version} />

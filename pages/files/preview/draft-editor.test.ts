@@ -94,7 +94,7 @@ it("reports the result of a save to everyone who asks while it is running", asyn
   editor.changeDraft("新");
   isFull = true;
   const outcomes = Promise.all([editor.saveNow(), editor.saveNow()]);
-  await wait(100);
+  await wait(200);
   expect(await outcomes).toEqual(["failed", "failed"]);
 });
 

@@ -57,6 +57,10 @@ describe("Markdown that is read and written by an editor", () => {
     ["a table row", "a  |b\n---|:-:\n1  |_2_\nhere|\n 5 | 6"],
     ["a word", "one _two_\nthree here\nfour"],
     ["a word between Chinese lines", "第一行\n第二行here\n第三行"],
+    [
+      "a word of a very long paragraph",
+      `${"some words\n字\n".repeat(4000)}here\n${"and others\n字字\n".repeat(4000)}end`,
+    ],
     ["a paragraph of a quote", "> one\n> here\n>\n> _two_\n> three"],
     ["text beside a link", "[one][a] [two][a]here\n\n[x]: y\n[a]: b\n[z]: c"],
     [
@@ -211,6 +215,17 @@ describe("the rich editor on the screen", () => {
     page.evaluate((name) => fakeCore.requests.filter((one) => one.member === name).map(({ args }) => args[0]), member);
   /** The editor is informed of a click's selection with a delay. */
   const settle = () => page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+
+  const selectWord = async (word: string) => {
+    await text().getByText(word).last().waitFor();
+    await text().evaluate((element, wanted) => {
+      const words = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+      while (words.nextNode() && !words.currentNode.textContent!.includes(wanted));
+      const place = words.currentNode.textContent!.lastIndexOf(wanted);
+      getSelection()!.setBaseAndExtent(words.currentNode, place, words.currentNode, place + wanted.length);
+    }, word);
+    await settle();
+  };
 
   it("shows a document, and sources only while editing", async () => {
     await open({
@@ -369,6 +384,68 @@ describe("the rich editor on the screen", () => {
     await text().getByText("乙").waitFor();
     await page.keyboard.press("Control+z");
     expect(await text().innerText()).toBe("乙");
+  });
+
+  it.each([
+    ["English", "one two\nthree four\nfive here six\nseven\neight nine"],
+    ["short Chinese", "时间：十月八日\n地点：三楼\n人员：here 全体\n议题：预算\n备注"],
+    ["wrapped Chinese", `${"这一行写到页边就换行".repeat(4)}\n字here 字\n${"这一行写到页边就换行".repeat(4)}\n接着写`],
+  ])(
+    "keeps the other lines of a paragraph with %s lines in which Enter is pressed and a word made bold",
+    async (_what, value) => {
+      await open({ value, editing: true });
+      await selectWord("here");
+      await page.keyboard.press("Control+b");
+      await lastHeard().toBe(value.replace("here", "**here**"));
+      await page.keyboard.press("ArrowRight");
+      await page.keyboard.press("Enter");
+      await lastHeard().toBe(value.replace("here ", "**here**\n\n"));
+    },
+  );
+
+  it("keeps the cursor with its words while somebody else changes the text", async () => {
+    const LINES = "会议时间：周一\n会议地点：三楼\n会议人员：张三";
+    const changes: [text: string, behind: string, key: string, now: string, typed: string][] = [
+      ["甲\n\n乙丙\n\n丁", "乙", "", "甲，又说了很多\n\n新\n\n乙丙\n\n丁", "甲，又说了很多\n\n新\n\n乙她丙\n\n丁"],
+      [LINES, "三楼", "", LINES.replace("周一", "周一上午"), LINES.replace("周一", "周一上午").replace("楼", "楼她")],
+      // A name is replaced everywhere, and a paragraph is added above hers.
+      [
+        "张三来了\n\n张三说好，张三走",
+        "好",
+        "",
+        "李小四来了\n\n新\n\n李小四说好，李小四走",
+        "李小四来了\n\n新\n\n李小四说好她，李小四走",
+      ],
+      // What she has just begun isn't in the file.
+      ["甲\n\n乙", "甲", "Enter", "甲\n\n乙又\n\n丙", "甲\n\n她\n\n乙又\n\n丙"],
+      ["a\n\nb", "b", " ", "a word\n\nb", "a word\n\nb 她"],
+      ["a b", "b", " ", "a word b", "a word b 她"],
+      ["- a\n- b\n\nc", "b", "Enter", "- a\n- x\n- b\n-\n\nc", "- a\n- x\n- b\n- 她\n\nc"],
+      [
+        "| a |\n| - |\n| b |\n| c |",
+        "c",
+        "",
+        "| a |\n| - |\n| b |\n| b |\n| c |",
+        "| a |\n| - |\n| b |\n| b |\n| c她 |",
+      ],
+      ["```\na\nb\n```", "b", "", "```\na\nx\nb\n```", "```\na\nx\nb她\n```"],
+    ];
+    await open({ value: "", editing: true });
+    for (const [value, behind, key, now, typed] of changes) {
+      await show({ value });
+      await selectWord(behind);
+      await page.evaluate(() => getSelection()!.collapseToEnd());
+      await settle();
+      if (key) await page.keyboard.press(key);
+      await settle();
+      await show({ value: now });
+      await settle();
+      await page.keyboard.insertText("她");
+      await lastHeard().toBe(typed);
+      if (key) continue;
+      await page.keyboard.press("Control+z");
+      await lastHeard().toBe(now);
+    }
   });
 
   it("keeps unsafe HTML inside its frame, and never lets a link replace the page", async () => {

@@ -6,11 +6,15 @@ import type { Dirent, Stats } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, normalize, resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 
 const MAX_SHOWN_BYTES = 50 * 1024 * 1024;
+/** How long a program may need to write a text. */
+const WRITING_MS = 30;
+const MOST_ATTEMPTS = 4;
 const MAX_DEPTH = 8;
 const MAX_FOLDERS = 500;
 const SKIPPED_FOLDERS = ["node_modules", "dist", "__pycache__", "build", "target"];
@@ -134,13 +138,18 @@ export const stampOf = ({ size, mtimeMs }: Pick<Stats, "size" | "mtimeMs">): str
 export async function readTextFile(
   path: string,
   maxLength = Number.POSITIVE_INFINITY,
+  attempt = 1,
 ): Promise<ResolvedTextFile | null> {
   try {
     // Taken before the file is read: the stamp may be older than the text, but never newer.
     const stamp = await stampFile(path);
     if (!stamp || !(await isSmallEnoughToShow(path))) return null;
-    const found = { resolvedPath: path, stamp };
     const bytes = await readFile(path);
+    if (attempt < MOST_ATTEMPTS && (await isBeingWritten(path, stamp))) {
+      await pause(WRITING_MS);
+      return readTextFile(path, maxLength, attempt + 1);
+    }
+    const found = { resolvedPath: path, stamp };
     if (isBinary(bytes)) return { ...found, content: "", isBinary: true };
     // Keeps the byte order mark, since the text may be written back and some programs need it.
     const content = decodeText(bytes, { ignoreBOM: true });
@@ -153,6 +162,12 @@ export async function readTextFile(
   } catch {
     return null;
   }
+}
+
+/** Most programs empty a file before they write its new text. What was read between would seem to be all of it. */
+async function isBeingWritten(path: string, stampBefore: string): Promise<boolean> {
+  const now = await stat(path);
+  return stampOf(now) !== stampBefore || Math.abs(Date.now() - now.mtimeMs) < WRITING_MS;
 }
 
 export async function isSmallEnoughToShow(path: string): Promise<boolean> {
