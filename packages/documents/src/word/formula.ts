@@ -38,7 +38,12 @@ const FORMS: Partial<Record<string, (part: Parts, node: Element) => string>> = {
       .join("; "),
   m: (_, node) =>
     childElements(node, "m:mr")
-      .map((row) => childElements(row, "m:e").map(formulaText).join(", ").replaceAll(",,", ","))
+      .map((row) =>
+        childElements(row, "m:e")
+          .map(formulaText)
+          .join(", ")
+          .replace(/,(?=,)|, (?=[=<>≤≥])/g, ""),
+      )
       .join("; "),
 };
 

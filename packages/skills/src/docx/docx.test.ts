@@ -125,6 +125,19 @@ test("formulas are Word's own, stand in the middle of their line, and aren't cut
   expect(descendants(paragraphs[1]!, "m:r").map((run) => run.textContent)).toEqual(["△D", "E", "F"]);
 });
 
+test("aligned equations are a table, which LibreOffice also shows, and keep their numbers", async () => {
+  const bytes = await makeDocument("$$\\begin{align}x&=1\\tag{1}\\\\&=2\\end{align}$$", "-");
+  expectWhole(bytes);
+  const { file } = openDocument(bytes);
+  const rows = descendants(file.xml(file.main), "m:mr").map((row) =>
+    descendants(row, "m:e").map((cell) => cell.textContent!.replace(/\s|\u200B/g, "")),
+  );
+  expect(rows).toEqual([
+    ["x", "=1", "(1)"],
+    ["", "=2", ""],
+  ]);
+});
+
 test("a formula in a heading also stands in the contents", async () => {
   const bytes = await makeDocument("---\ntoc: 是\n---\n## 甲 $x^2$\n\n乙\n\n## 丙", "-");
   expect(read(bytes).match(/甲 x²/g)).toHaveLength(2);

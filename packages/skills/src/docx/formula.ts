@@ -6,14 +6,10 @@ import { latexToMath } from "docx/math";
 type Part = Record<string, object>;
 
 export function wordFormula(latex: string): WordFormula {
-  const formula = new WordFormula({ children: latexToMath(latex.replace(ALIGNED, asTable)) });
+  const formula = new WordFormula({ children: latexToMath(latex) });
   const whole = formula.prepForXml({ stack: [] } as never) as Part;
   return Object.assign(formula, { prepForXml: () => partSigns(whole, 0, [whole])[0] });
 }
-
-/** LibreOffice would show "and" where aligned equations have their "&". */
-const ALIGNED = /\\(?:(begin)|end)\{(?:align(?:ed)?\*?|split)\}/g;
-const asTable = (_: string, begins?: string) => (begins ? "\\begin{array}{rlrlrl}" : "\\end{array}");
 
 /**
  * PDF files are often made from Word files by LibreOffice, which reads each run as a formula of its own: "|" is "or", "DEF" is
@@ -23,6 +19,8 @@ const asTable = (_: string, begins?: string) => (begins ? "\\begin{array}{rlrlrl
 function partSigns(part: Part, at: number, parts: readonly Part[]): Part[] {
   const [[name, content] = ["", {}]] = Object.entries(part);
   if (!Array.isArray(content)) return [part];
+  if (name === "m:eqArr" && content.some((line) => line["m:e"].some(isTab)))
+    return [asTable(content.map((line) => line["m:e"]))].flatMap(partSigns);
   if (name !== "m:r") return [{ [name]: content.flatMap(partSigns) }];
   const look: Part[] = content.find((child) => child["m:rPr"])?.["m:rPr"] ?? [];
   const text: string = content.at(-1)["m:t"].at(-1);
@@ -36,7 +34,7 @@ function partSigns(part: Part, at: number, parts: readonly Part[]): Part[] {
       BRACKET.test(sign) ||
       (LETTER.test(sign) && (look.length > 0 || /\p{Script=Han}/u.test(sign))) ||
       (RELATION.test(sign) && (RELATION.test(before) || RELATION.test(after))) ||
-      (/[+−±∓]/.test(sign) && (BRACKET.test(before) || RELATION.test(after)));
+      (/[+−±∓]/.test(sign) && (/[([]/.test(before) || RELATION.test(after)));
     const last = pieces.at(-1);
     const isApart = last?.isLiteral !== isLiteral || (!isLiteral && LETTER.test(before) && LETTER.test(sign));
     if (last && !isApart) last.text += sign;
@@ -50,7 +48,40 @@ function partSigns(part: Part, at: number, parts: readonly Part[]): Part[] {
   }));
 }
 
-const BRACKET = /[\s()[\]|‖/&%]/;
+const BRACKET = /[\s()[\]|‖/%]/;
 const LETTER = /\p{L}/u;
 /** Signs between two things. */
-const RELATION = /(?![+−±∓])[\p{Sm}*:]/u;
+const RELATION = /(?![|+−±∓∠∞∅∂∇∀∃¬∵∴])[\p{Sm}*:]/u;
+
+const run = (text: string): Part => ({ "m:r": [{ "m:t": [text] }] });
+const valued = (name: string, value: string | number): Part => ({ [name]: { _attr: { "m:val": value } } });
+
+/** "&" stands where the lines are aligned, and "#" before a line's number. */
+const TABS = ["&", "#"].map((sign) => JSON.stringify(run(sign)));
+const isTab = (part: Part) => TABS.includes(JSON.stringify(part));
+
+/** Aligned equations. LibreOffice would show "and" where they have their "&". */
+function asTable(lines: readonly Part[][]): Part {
+  const rows = lines.map((line) => {
+    const cells: Part[][] = [[]];
+    for (const part of line) {
+      if (!isTab(part)) cells.at(-1)!.push(part);
+      else cells.push(JSON.stringify(part) === TABS[1] ? [run("\u2003")] : []);
+    }
+    return cells;
+  });
+  const columns = Array.from({ length: Math.max(...rows.map(({ length }) => length)) }, (_, index) => index);
+  const alignments = columns.map((column) => ({
+    "m:mc": [{ "m:mcPr": [valued("m:count", 1), valued("m:mcJc", column % 2 === 0 ? "right" : "left")] }],
+  }));
+  // Two columns are one equation.
+  const gap = columns.length > 2 ? [] : [valued("m:cGpRule", 3), valued("m:cGp", 0)];
+  return {
+    "m:m": [
+      { "m:mPr": [valued("m:plcHide", 1), ...gap, { "m:mcs": alignments }] },
+      ...rows.map((row) => ({
+        "m:mr": columns.map((column) => ({ "m:e": row[column]?.length ? row[column] : [run("\u200B")] })),
+      })),
+    ],
+  };
+}

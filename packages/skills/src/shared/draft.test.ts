@@ -164,6 +164,7 @@ test.each([
   ["\\(a_{n+1}\\)，\\[\\sqrt{\\frac{1}{2}}\\]", "aₙ₊₁，√(1/2)"],
   ["**解** $=\\frac{3}{2}$，$A\\cap B=$ ____", "解 =3/2，A∩B= ____"],
   ["$x\\in\\mathbf{N}^*$，$f''(x)$，$\\frac12ab\\sin C$", "x∈N*，f″(x)，1/2ab sin C"],
+  ["$\\sqrt[3]{8}$，$\\frac{1}{2a}$，$\\frac12a$，$\\xrightarrow{\\text{点燃}}$", "³√8，1/(2a)，1/2a，→(点燃)"],
   // Because of the first one, the others are formulas, too.
   ["$ f=\\mu mg $，$ P $，$CO_2$，$F=qvB$，$ 5 or $ 6", "f=μmg，P，CO₂，F=qvB，$ 5 or $ 6"],
 ])("formulas are read, and said in one line where a place has only words: %s", (draft, words) => {
