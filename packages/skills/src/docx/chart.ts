@@ -2,7 +2,7 @@
 import { OfficeFile } from "@velmora/documents/office-file.ts";
 import { descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { ChartRun, type ChartRunOptions } from "docx/charts";
-import { type ChartData, chartHeight, figureFormat, showsFigures } from "../shared/chart-data.ts";
+import { type ChartData, chartHeight, figureFormat, scaleFormat, showsFigures } from "../shared/chart-data.ts";
 import { COLORS, FONTS } from "../shared/design.ts";
 import type { Frame } from "./blocks.ts";
 
@@ -17,7 +17,6 @@ export function chartRun(
   const { kind, series } = chart;
   const categories = series[0]!.labels;
   const figures = series.flatMap(({ values }) => values);
-  const numberFormat = figureFormat(chart);
   const common = {
     font: { name: FONTS.latin, color: COLORS.ink },
     chartArea: { border: "none" },
@@ -42,11 +41,15 @@ export function chartRun(
     series: series.map((entry, index) => ({ ...entry, color: colorOf(index) })),
     ...(kind === "line" ? { markers: true } : { gapWidth: 60, overlap: 0 }),
     ...(series.length === 1 && { legend: false }),
-    dataLabels: { value: showsFigures(chart), numberFormat, ...(kind === "line" && { position: "above" }) },
+    dataLabels: {
+      value: showsFigures(chart),
+      numberFormat: figureFormat(chart),
+      ...(kind === "line" && { position: "above" }),
+    },
     // In a bar chart, the first category is at the top and the scale at the bottom.
     categoryAxis: { reverseOrder: isLying },
     valueAxis: {
-      numberFormat,
+      numberFormat: scaleFormat(chart),
       // Bars must start at 0, because people compare their lengths.
       ...(kind !== "line" && figures.every((figure) => figure >= 0) && { minimum: 0 }),
       ...(isLying && { crossesAt: "maximum" }),

@@ -53,16 +53,31 @@ export function chartHeight({ kind, series }: ChartData): number {
   return kind === "bar" ? Math.min(Math.max(bars * 22 + 90, 220), 760) : 260;
 }
 
-/**
- * Of a chart's figures, as office programs write formats. Decimals of thousands say nothing, and a format with optional ones
- * would leave a point behind every whole number.
- */
-export function figureFormat({ series }: ChartData): string {
-  const figures = series.flatMap(({ values }) => values);
-  const isLarge = figures.some((figure) => Math.abs(figure) >= 1000);
-  const isWhole = (figure: number) => Number.isInteger(figure) || (isLarge && Math.abs(figure) >= 10);
-  return figures.every(isWhole) ? "#,##0" : "General";
+/** More say nothing, unless all figures are small. */
+const MOST_DECIMALS = 3;
+
+/** How many decimals all figures of a chart have, so that they can be compared. Those of thousands say nothing. */
+function decimalsOf({ series }: ChartData): number {
+  const figures = series.flatMap(({ values }) => values.map(Math.abs));
+  const largest = figures.reduce((one, other) => Math.max(one, other), 0);
+  if (largest >= 1000 && figures.every((figure) => Number.isInteger(figure) || figure >= 10)) return 0;
+  const most = largest < 0.1 ? 2 * MOST_DECIMALS : MOST_DECIMALS;
+  const decimals = figures.map((figure) => String(Number(figure.toFixed(most))).split(".")[1]?.length ?? 0);
+  return Math.max(...decimals);
 }
+
+/** Writes a chart's figures. */
+export function figureText(chart: ChartData): (figure: number) => string {
+  const decimals = decimalsOf(chart);
+  const format = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
+  return (figure) => figure.toLocaleString("en", format);
+}
+
+/** The same, as office programs write formats. */
+export const figureFormat = (chart: ChartData): string => `#,##0.${"0".repeat(decimalsOf(chart))}`.replace(/\.$/, "");
+
+/** The steps of a scale may have fewer decimals, and a format with optional ones would leave a point behind whole numbers. */
+export const scaleFormat = (chart: ChartData): string => (decimalsOf(chart) === 0 ? "#,##0" : "General");
 
 /** More figures than these would run into each other. */
 export function showsFigures({ series }: ChartData): boolean {

@@ -1,6 +1,6 @@
 // Draws a chart as SVG, for pages and for pictures of slides. Its words take the colour of the text around it.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { type ChartData, showsFigures } from "./chart-data.ts";
+import { type ChartData, figureText, showsFigures } from "./chart-data.ts";
 import { textWidth } from "./text-width.ts";
 
 const FONT = 16;
@@ -35,7 +35,8 @@ function withAxes(chart: ChartData, { width, height, colors }: Frame): string[] 
   const names = isLying
     ? labels.map((label) => breakLabel(label, width * WIDEST_LABELS))
     : labels.map((label) => [label]);
-  const left = 16 + Math.max(...(isLying ? names.flat() : ticks.map(figure)).map(widthOf));
+  const figure = figureText(chart);
+  const left = 16 + Math.max(...(isLying ? names.flat() : ticks.map(tickText)).map(widthOf));
   const [right, top, bottom] = [width - (isLying ? 48 : 8), 24, height - 32];
   const band = (isLying ? bottom - top : right - left) / labels.length;
   /** `along` counts categories from the first one's edge. */
@@ -49,12 +50,12 @@ function withAxes(chart: ChartData, { width, height, colors }: Frame): string[] 
   const below = ([x, y]: [number, number], words: string) => text(x, y + 24, words);
 
   const room = (right - left) / (ticks.length - 1);
-  const everyTick = isLying ? Math.ceil((Math.max(...ticks.map((tick) => widthOf(figure(tick)))) + 8) / room) : 1;
+  const everyTick = isLying ? Math.ceil((Math.max(...ticks.map((tick) => widthOf(tickText(tick)))) + 8) / room) : 1;
   const parts = ticks.flatMap((tick, index) => [
     `<polyline points="${point(0, tick)} ${point(labels.length, tick)}" stroke="currentColor" opacity=".15"/>`,
     ...(index % everyTick > 0
       ? []
-      : [isLying ? below(point(labels.length, tick), figure(tick)) : beside(point(0, tick), figure(tick))]),
+      : [isLying ? below(point(labels.length, tick), tickText(tick)) : beside(point(0, tick), tickText(tick))]),
   ]);
   const every = Math.ceil((isLying ? FONT * 1.3 : Math.max(...labels.map(widthOf)) + 6) / band);
   for (const [index, lines] of names.entries()) {
@@ -141,7 +142,7 @@ function ticksOf(values: readonly number[]): number[] {
   return Array.from({ length: last - first + 1 }, (_, index) => (first + index) * step);
 }
 
-function figure(value: number): string {
+function tickText(value: number): string {
   return value.toLocaleString("en", { maximumFractionDigits: 3 });
 }
 
