@@ -118,6 +118,8 @@ test.each([
 ])("a text is read in %s", async (_name, bytes, text) => {
   expect(await extract("a.csv", bytes)).toBe(text);
   expect(await extract("README", bytes)).toBe(text);
+  // Not only data is called so, but also what machine tools are told.
+  expect(await extract("刀路.nc", bytes)).toBe(text);
 });
 
 test("one broken byte doesn't hold up a large text", () => {
@@ -129,12 +131,19 @@ test("one broken byte doesn't hold up a large text", () => {
 
 test("the pages of a scan give no text, and no failure, and one among others is named", async () => {
   expect(await extract("scan.PDF", pdfOf([[], []]))).toBe("");
-  expect(await extract("mixed.pdf", pdfOf([["text"], []]))).toBe("=== 第 1 页 ===\ntext\n\n[第 2 页没有文字，可能是扫描件或空白页]");
+  expect(await extract("mixed.pdf", pdfOf([["text"], []]))).toBe(
+    "=== 第 1 页 ===\ntext\n\n[第 2 页没有文字，可能是扫描件或空白页]",
+  );
 });
 
 test.each([
   ["table.et", oldFileOf("Workbook"), "暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
   ["table.xls", oldFileOf("Workbook"), "请先用 LibreOffice 转换；没有安装就请用户在 Office 里另存为 .xlsx 后重试"],
+  [
+    "汇报.ppt",
+    oldFileOf("PowerPoint Document"),
+    "请先用 LibreOffice 转换；没有安装就请用户在 Office 里另存为 .pptx 后重试",
+  ],
   ["~$合同.docx", "\x03lin", "打开文档时留下的标记"],
   ["录音.M4A", Buffer.from("\0\0\0\x18ftypM4A"), "请先用别的程序转成文字"],
   ["问卷.sav", "$FL2\0", "可以写脚本读取它"],

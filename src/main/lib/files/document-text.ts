@@ -1,6 +1,7 @@
 // Reads the text of files for agents and conversations. Documents are read in a thread, since a long one takes seconds, and
 // their texts are kept in memory: a chat sends them again with every message, and an agent reads them part by part.
 import { once } from "node:events";
+import { createReadStream } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { Worker } from "node:worker_threads";
@@ -8,10 +9,11 @@ import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { findAttachment } from "./attachments.ts";
 import type { DocumentJob, DocumentReply } from "./document-worker.ts";
 import { isLockFile } from "./lock-files.ts";
+import { leaveOutPlots } from "./notebook-text.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 
 const DOCUMENTS = new Set(
-  ".pdf .doc .dot .wps .wpt .docx .docm .dotx .dotm .xls .xlsx .pptx .odt .odp .ods .xlsm .xltx .xltm .pptm .potx .potm .ppsx .ppsm .et .ett .dps .dpt .rtf".split(
+  ".pdf .doc .dot .wps .wpt .docx .docm .dotx .dotm .xls .xlsx .ppt .pptx .pps .odt .odp .ods .xlsm .xltx .xltm .pptm .potx .potm .ppsx .ppsm .et .ett .dps .dpt .rtf".split(
     " ",
   ),
 );
@@ -99,10 +101,6 @@ const ADVICE: [extensions: RegExp, advice: string][] = [
     "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG 再添加：电脑上可以用看图软件导出，Mac 上也可以运行 sips -s format jpeg 照片.heic --out 照片.jpg；在 iPhone 的「设置 → 相机 → 格式」里选「兼容性最佳」，以后拍的就是 JPG。",
   ],
   [/^\.(?:tiff?|avif|psd)$/, "这种图片在这里打不开。请先另存为 JPG、PNG 或 PDF"],
-  [
-    /^\.(?:z?sav|dta|sas7bdat|xpt|rds|rda(?:ta)?|mat|h5|hdf5|nc|npy|npz|pkl|parquet|feather|arrow|orc|avro|sqlite3?|db3?|duckdb|mdb|accdb|dbf)$/,
-    "这是数据文件，不能直接读出文字。可以写脚本读取它",
-  ],
   [/^\.(?:zip|rar|7z|tar|gz|tgz|bz2|xz)$/, "这是压缩包：请先解压，再读取里面的文件"],
   [
     /^\.(?:mp3|m4a|wav|amr|aac|flac|ogg|opus|wma|mp4|m4v|mov|avi|mkv|webm|wmv|flv|3gp|mpe?g)$/,
@@ -114,11 +112,18 @@ async function readText(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
   const [, advice] = ADVICE.find(([extensions]) => extensions.test(extension)) ?? [];
   if (advice) throw new Error(advice);
-  const bytes = await readFile(path);
-  if (TEXTS.has(extension)) return decodeText(bytes);
-  console.warn(`[文档解析] 未知格式 ${extension}，尝试作为文本读取: ${path}`);
-  if (isBinary(bytes)) {
-    throw new Error(`暂不支持提取 ${extension} 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试`);
+  if (!TEXTS.has(extension)) {
+    console.warn(`[文档解析] 未知格式 ${extension}，尝试作为文本读取: ${path}`);
+    // Data may be larger than what can be read at once.
+    if (isBinary(await readStart(path))) {
+      throw new Error(
+        `暂不支持提取 ${extension} 的文字。如果是数据，可以写脚本读取它；如果是文档，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试`,
+      );
+    }
   }
-  return decodeText(bytes);
+  const text = decodeText(await readFile(path));
+  return extension === ".ipynb" ? leaveOutPlots(text) : text;
 }
+
+export const readStart = async (path: string): Promise<Buffer> =>
+  Buffer.concat(await createReadStream(path, { end: 65_535 }).toArray());

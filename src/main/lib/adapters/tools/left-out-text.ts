@@ -1,5 +1,6 @@
 // Models shorten a text with a line such as "……（其余内容不变）……" or "// ... existing code ...", as if the rest would stay by
 // itself. Written to a file, that line takes its place.
+import { DATA_LEFT_OUT } from "../../files/notebook-text.ts";
 
 const DOTS = String.raw`(?:\.{3,}|…+|。{3,})`;
 /** Of comments, brackets and Markdown. */
@@ -23,12 +24,9 @@ const TELLING = new RegExp(
 /** Enough also if there are dots on one side only, as after many sentences. */
 const CLEAR = new RegExp(`^${OTHER_TEXT}.*${STAYS}$`);
 
-/** What `read` shows in place of a plot's data. */
-export const DATA_LEFT_OUT = "[数据，略]";
-
 /** Refuses a text that would put such a line in the place of what it leaves out. */
 export function refuseLeftOut(before: string, after: string): void {
-  if (after.length >= before.length) return;
+  if (after.length >= before.length && !after.includes(DATA_LEFT_OUT)) return;
   const known = new Set(before.split("\n").map((line) => line.trim()));
   const line = after
     .split("\n")
