@@ -24,7 +24,7 @@ import { createMediaPayloadTransformer } from "../media/media-links.ts";
 import { runWithModelRoute } from "../models/model-route.ts";
 import { MAX_REFUSALS_IN_A_ROW, REFUSED_RESULT } from "../run/refused-notes.ts";
 import { untilAborted } from "../run/until-aborted.ts";
-import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
+import { enrichHistoryWithDocuments, enrichMessageWithDocuments, readPictures } from "./history.ts";
 import type { ReplyCredential } from "./reply-credential.ts";
 import { ModelFailure } from "./reply-failure.ts";
 import { type LiveAnswer, type LiveListener, readReply, showLive } from "./reply-reading.ts";
@@ -81,6 +81,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
   if (isBlind && attachments?.some(({ mediaType }) => isImageAttachment(mediaType))) {
     throw new Error(`${modelId} 看不了图片，请换一个能看图的模型再发送`);
   }
+  const pictures = await unless(signal, () => readPictures(attachments));
   const continuationMessages: ContinuationMessage[] = [];
   const marksOnly = writesOnlyMarks(modelId, channel.officialCloud?.dialect?.maker);
   const isSlow = channel.officialCloud?.loadsSlowly === true;
@@ -97,7 +98,7 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
       userMessage,
       attachments,
       continuationMessages,
-      readImageAttachments: getImageAttachmentData,
+      readImageAttachments: () => pictures,
       tools: mayCallTools ? tools : undefined,
     });
     return runWithModelRoute(

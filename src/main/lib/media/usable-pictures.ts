@@ -43,8 +43,8 @@ export function createPictureCheck(place: RegistryPlace): PictureCheck {
   return { apply, hasMade: (sha256) => made.has(sha256) };
 }
 
-/** Undefined if the picture can stay as it is. */
-async function makeUsable({ data, mimeType }: ImageContent): Promise<ImageContent | undefined> {
+/** Undefined if the picture can stay as it is. Fails if it can't be opened. */
+export async function makeUsable({ data, mimeType }: ImageContent): Promise<ImageContent | undefined> {
   const bytes = Buffer.from(data, "base64");
   const { default: sharp } = await import("sharp");
   const picture = sharp(bytes, { failOn: "error", autoOrient: true });
