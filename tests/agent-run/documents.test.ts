@@ -101,16 +101,23 @@ test("many long files that are read in one reply leave room for an answer, and a
   const readAll = (names: string[]) => ({ tools: names.map((path) => ({ name: "read", args: { path } })) });
   const long = Array.from({ length: 30 }, (_, index) => `报告${index}.txt`);
   const short = Array.from({ length: 20 }, (_, index) => `短${index}.txt`);
-  const files = [...long.map((name) => [name, lines.join("\n")]), ...short.map((name) => [name, "一行"])];
+  const tables = Array.from({ length: 5 }, (_, index) => `测量${index}.csv`);
+  const files = [
+    ...long.map((name) => [name, lines.join("\n")]),
+    ...short.map((name) => [name, "一行"]),
+    ...tables.map((name) => [name, "0123456789\n".repeat(1900)]),
+  ];
   const some = [...long.slice(0, 3), ...short];
   let offset = 0;
   const goOn: ScriptedStep = ({ body }) => {
     offset = Number(/offset=(\d+)\]/.exec(JSON.stringify(body.messages.at(-1)))?.[1]);
     return read(long.at(-1)!, { offset, limit: 1 }) as object;
   };
-  const results = await run(Object.fromEntries(files), [readAll(long), goOn, readAll(some)], {
+  const results = await run(Object.fromEntries(files), [readAll(long), goOn, readAll(some), readAll(tables)], {
     officialModelLimits: { contextWindow: window } as AgentQuery["officialModelLimits"],
   });
+  // For some models, each digit is a token.
+  expect(results.splice(-tables.length).join("\n").length).toBeLessThan(window * 0.6);
   const cut = results.splice(0, long.length);
   expect(estimateTokens(cut.join("\n"))).toBeGreaterThan(window * 0.4);
   expect(estimateTokens(cut.join("\n"))).toBeLessThan(window * 0.55);

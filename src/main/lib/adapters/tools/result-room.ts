@@ -12,6 +12,9 @@ const [SMALL_SHARE, RESULT_SHARE] = [0.2, 0.5];
 /** Longer lines couldn't be read on in parts. */
 const LINE_PIECES = /.{1,500}/gsu;
 
+/** Some models take each digit for a token, so that a table of measurements is four times as long for them. */
+const sizeOf = (text: string) => estimateTokens(text) + 0.75 * (text.length - text.replace(/\d/g, "").length);
+
 type Content = Extract<AgentMessage, { role: "toolResult" }>["content"];
 type Branch = ReturnType<SessionManager["getBranch"]>;
 
@@ -21,17 +24,16 @@ export function resultRoomExtension(contextWindow: number, folder: string): Exte
   return (api) => {
     /** Of the calls of this turn, the length of their results once they are there. */
     const sizes = new Map<string, number>();
-    const sizeOf = (id: string) => sizes.get(id) ?? Number.POSITIVE_INFINITY;
 
     async function cut(id: string, content: Content, branch: Branch): Promise<Content | undefined> {
       const calls = lastCalls(branch);
       const limit = findLimit(
-        calls.map((call) => sizeOf(call.id)),
+        calls.map((call) => sizes.get(call.id) ?? Number.POSITIVE_INFINITY),
         room,
       );
       const call = calls.find((one) => one.id === id);
       const { text, others } = partsOf(content, call?.name);
-      if (limit === undefined || estimateTokens(text) <= limit) return undefined;
+      if (limit === undefined || sizeOf(text) <= limit) return undefined;
       const own = call?.name === "read" ? takeLines(text.split("\n"), limit) : [];
       let shown = own;
       let where = `offset=${(Number(call?.arguments.offset) || 1) + own.length}`;
@@ -52,7 +54,7 @@ export function resultRoomExtension(contextWindow: number, folder: string): Exte
       sizes.set(toolCallId, Number.POSITIVE_INFINITY);
     });
     api.on("tool_execution_end", ({ toolCallId, toolName, result }) => {
-      sizes.set(toolCallId, estimateTokens(partsOf(result.content ?? [], toolName).text));
+      sizes.set(toolCallId, sizeOf(partsOf(result.content ?? [], toolName).text));
     });
     // The messages come when all calls that run side by side have ended. So short results leave their room to long ones.
     api.on("message_end", async ({ message }, { sessionManager }) => {
@@ -88,7 +90,7 @@ function partsOf(content: Content, toolName: string | undefined): { text: string
 function takeLines(lines: readonly string[], limit: number): string[] {
   let size = 0;
   const end = lines.findIndex((line) => {
-    size += estimateTokens(`${line}\n`);
+    size += sizeOf(`${line}\n`);
     return size > limit;
   });
   return lines.slice(0, end < 0 ? lines.length : end);
