@@ -1,6 +1,8 @@
 // Finds text that doesn't fit and shapes that lie on one another, by measuring the drawn slides in the browser.
 import type { OpenPage, Size } from "../shared/browser.ts";
 
+/** What `drawDeck` calls the shapes that a slide doesn't hold itself. */
+const LAYOUT_NAME = "版式";
 /** Smaller differences, in pixels, come from rounding or from the empty space around letters. */
 const TOLERANCE = 5;
 
@@ -34,21 +36,28 @@ interface Measured {
   ink: Edges[];
 }
 
-/** A sentence for each fault. */
+/** A sentence for each fault. What lies wrong in the layout itself is none of the slide. */
 export async function findFaults(page: OpenPage, size: Size): Promise<string[]> {
   const slides = await page.evaluate<Measured[][]>(MEASURE);
   const whole = { left: 0, top: 0, right: size.width, bottom: size.height };
   return slides.flatMap((shapes, slide) =>
     shapes
       .flatMap((shape, index) => [
-        shape.excess > TOLERANCE && `${label(shape)}的文字放不下，高出约 ${(shape.excess / 37.8).toFixed(1)} 厘米`,
-        shape.kind !== "picture" && !shape.ink.every((part) => lies(part, whole)) && `${label(shape)}超出了页面`,
+        !isLayout(shape) &&
+          shape.excess > TOLERANCE &&
+          `${label(shape)}的文字放不下，高出约 ${(shape.excess / 37.8).toFixed(1)} 厘米`,
+        !isLayout(shape) &&
+          shape.kind !== "picture" &&
+          !shape.ink.every((part) => lies(part, whole)) &&
+          `${label(shape)}超出了页面`,
         ...shapes.slice(index + 1).map((other) => overlap(shape, other) && `${label(shape)}与${label(other)}重叠`),
       ])
       .filter(Boolean)
       .map((fault) => `第 ${slide + 1} 页：${fault}`),
   );
 }
+
+const isLayout = ({ name }: Measured) => name === LAYOUT_NAME;
 
 function label({ name, words }: Measured): string {
   return words ? `${name}（${words}）` : `${name} `;

@@ -7,7 +7,7 @@ import type { Theme } from "./theme.ts";
 export const EMU_PER_PIXEL = 9525;
 
 /** The line height of common Chinese fonts, which are higher than Latin ones. */
-const LINE_HEIGHT = 1.3;
+export const LINE_HEIGHT = 1.3;
 const ALIGNMENTS: Partial<Record<string, string>> = { ctr: "center", r: "right", just: "justify" };
 
 /** From the nearest to the most general. */

@@ -3,10 +3,8 @@ import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { DECK_COMMANDS, writeNewDeck } from "../pptx/commands.ts";
 import { makeDeck } from "../pptx/new.ts";
 import { withPage } from "../shared/browser.ts";
-import { Problem, reportFaults, requireNames, runCommands } from "../shared/commands.ts";
-import { assertFree, readBytes, readText, writeResult } from "../shared/files.ts";
-import { saveSlidePictures } from "../shared/slide-pictures.ts";
-import { findFaults } from "./check.ts";
+import { Problem, requireNames, runCommands } from "../shared/commands.ts";
+import { assertFree, readText, writeResult } from "../shared/files.ts";
 import { drawDeck } from "./draw-deck.ts";
 import { styleNamed } from "./styles.ts";
 
@@ -36,21 +34,6 @@ await runCommands({
     usage: "<草稿.md 或 -> <输出.pptx> --style 样式",
     options: { style },
     run: (names, options) => writeNewDeck(names, options, styleNamed(options.style)),
-  },
-  check: {
-    usage: "<文件.pptx> [--pictures 文件夹]",
-    options: { pictures: { type: "string" } },
-    run(names, { pictures, overwrite }) {
-      const [file] = requireNames(names, ["文件"]);
-      const deck = openDeck(readBytes(file));
-      const { html, size } = drawDeck(deck);
-      const count = deck.slides.length;
-      return withPage({ page: { html }, purpose: "检查版面", size, offline: true }, async (page) => {
-        const faults = await findFaults(page, size);
-        const saved = await saveSlidePictures(page, { count, size, folder: pictures as string | undefined, overwrite });
-        return reportFaults(faults, `${count} 页都没有放不下的文字和重叠的形状。`, saved);
-      });
-    },
   },
   ...DECK_COMMANDS,
 });

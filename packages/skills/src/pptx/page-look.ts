@@ -1,0 +1,207 @@
+// What a page of somebody's deck looks like without its content, and where it has room for another one.
+import type { OfficeFile } from "@velmora/documents/office-file.ts";
+import type { Deck, Slide } from "@velmora/documents/slides/deck.ts";
+import { attribute, child, childElements, closest, descendants, type Element } from "@velmora/documents/xml.ts";
+import { colorOf, groundOf, layersOf, textLooks } from "../ppt-studio/draw-deck.ts";
+import { inherited } from "../ppt-studio/draw-text.ts";
+import { readTheme } from "../ppt-studio/theme.ts";
+import { lookOf } from "./fit-text.ts";
+import { inkOf, pageColors } from "./page-colors.ts";
+import { aroundAll, freePart, isSamePlace, placeOf, shareOf } from "./places.ts";
+import { type Box, type DeckStyle, PLAIN_STYLE } from "./style.ts";
+
+export const INCH = 914_400;
+/** Of the program's own slides, in inches. On others, all is as much larger or smaller. */
+const HEIGHT = 7.5;
+/** Between the content and what stands around it. */
+const GAP = 0.15;
+
+export interface PageLook {
+  /** How large an inch of the new content is on this page. */
+  scale: number;
+  /** Whether each of the page's shapes belongs to its look. */
+  kept: boolean[];
+  /** Which of its texts takes the title; -1 if none does. */
+  titleAt: number;
+  /** Where there is room for the title. A text box is often only as wide as the words that it had. */
+  head: Box;
+  style: DeckStyle;
+}
+
+/** A shape with its place on a page that is `HEIGHT` high. */
+interface Placed {
+  shape: Element;
+  box: Box;
+}
+
+const placeholderOf = (shape: Element) => child(childElements(shape)[0], "p:nvPr", "p:ph");
+const roleOf = (shape: Element) =>
+  placeholderOf(shape) ? (attribute(placeholderOf(shape), "type") ?? "body").replace("ctrTitle", "title") : "";
+const isContent = ({ shape }: Placed) => !/^(|title|dt|ftr|sldNum)$/.test(roleOf(shape));
+const isTitle = ({ shape }: Placed) => roleOf(shape) === "title";
+
+/** Without what changes by itself, such as the page's number. */
+const wordsOf = (shape: Element) =>
+  descendants(shape, "a:t")
+    .map((text) => (closest(text, "a:fld") ? "" : text.textContent))
+    .join("")
+    .trim();
+
+export const shapesOf = (file: OfficeFile, part: string) =>
+  childElements(child(file.xml(part).documentElement, "p:cSld", "p:spTree")).filter(
+    ({ localName }) => !/^(nvGrpSpPr|grpSpPr|extLst)$/.test(localName!),
+  );
+
+/** The shape, or those in a group. */
+const membersOf = (shape: Element): Element[] =>
+  shape.localName === "grpSp"
+    ? childElements(shape).flatMap((member) =>
+        /^(nvGrpSpPr|grpSpPr)$/.test(member.localName!) ? [] : membersOf(member),
+      )
+    : [shape];
+
+/** The size of a deck's pages, and where on them shapes stand. */
+function measurePages({ file }: Deck) {
+  const size = child(file.xml(file.main).documentElement, "p:sldSz");
+  const scale = Number(attribute(size, "cy")) / INCH / HEIGHT;
+  const width = Number(attribute(size, "cx")) / INCH / scale;
+  const place = (shapes: readonly Element[], slide: Slide) =>
+    shapes.flatMap((shape): Placed[] => {
+      const found = placeOf(textLooks(file, slide, shape).chain);
+      if (!found) return [];
+      const [x, y, w, h] = [found.x, found.y, found.w, found.h].map((length) => length / INCH / scale);
+      return [{ shape, box: { x: x!, y: y!, w: w!, h: h! } }];
+    });
+  return { file, scale, width, place };
+}
+
+type Pages = ReturnType<typeof measurePages>;
+
+const isHead = ({ box }: Placed) => box.y + box.h < HEIGHT / 4;
+const isFoot = ({ box }: Placed) => box.y > HEIGHT * 0.85;
+
+/**
+ * The shapes that new pages keep, and the text that takes their title. Many decks have bare layouts, and each page carries its
+ * own bar, logo and title: then, the title is the largest text at the top, and what stands at the edges of several pages belongs
+ * to the look. Of a page that no other one is like, it is what has no words.
+ */
+function findLook({ slides }: Deck, slide: Slide, { file, width, place }: Pages) {
+  const own = place(shapesOf(file, slide.part), slide);
+  const textsOf = (page: Slide) =>
+    place(
+      page.shapes.flatMap(({ kind, element }) => (kind === "text" ? element : [])),
+      page,
+    );
+  const size = ({ shape }: Placed) => lookOf(child(shape, "p:txBody", "a:p"), textLooks(file, slide, shape).lists).size;
+  const texts = textsOf(slide).sort((one, other) => size(other) - size(one) || other.box.w - one.box.w);
+  const title =
+    texts.find(isTitle) ??
+    texts.find((text) => !roleOf(text.shape) && isHead(text) && /\p{L}{2}/u.test(wordsOf(text.shape)));
+
+  const alike = slides.filter(
+    (page) => page !== slide && title && textsOf(page).some(({ box }) => isSamePlace(box, title.box)),
+  );
+  const signOf = (shape: Element, { part }: Slide) => {
+    const pictures = descendants(shape, "a:blip").map((blip) => {
+      const target = file.relation(part, attribute(blip, "r:embed"))?.target;
+      return target && file.has(target) ? file.bytes(target).length : 0;
+    });
+    return [wordsOf(shape), ...pictures].join("|");
+  };
+  const repeated = alike.flatMap((page) =>
+    place(shapesOf(file, page.part), page).map(({ shape, box }) => ({ box, sign: signOf(shape, page) })),
+  );
+  const looks = own.filter((one) => {
+    const { shape, box } = one;
+    if (title && (shape === title.shape || descendants(shape, "p:sp").includes(title.shape))) return true;
+    if (roleOf(shape)) return !isTitle(one) && !isContent(one);
+    if (!/^(sp|pic|grpSp|cxnSp)$/.test(shape.localName!)) return false;
+    const isGround = box.w * box.h > (width * HEIGHT) / 2 && !wordsOf(shape);
+    if (alike.length === 0) return !wordsOf(shape) && (isHead(one) || isFoot(one) || isGround);
+    const isAside = box.x < 0.1 || box.x + box.w > width - 0.1;
+    const sign = signOf(shape, slide);
+    return (
+      (isHead(one) || isFoot(one) || isAside || isGround) &&
+      repeated.some((other) => other.sign === sign && isSamePlace(other.box, box))
+    );
+  });
+  return { title, looks: looks.map(({ shape }) => shape) };
+}
+
+/** A text box with the room on the side where its lines end, up to the page's edge. */
+function widen({ shape, box }: Placed, slide: Slide, { file, width }: Pages): Box {
+  const { looks } = lookOf(child(shape, "p:txBody", "a:p"), textLooks(file, slide, shape).lists);
+  const left = Math.max(0, box.x - width * 0.04);
+  const right = Math.max(0, width * 0.96 - box.x - box.w);
+  const side = Math.min(left, right);
+  return inherited(looks, "algn") === "ctr"
+    ? { ...box, x: box.x - side, w: box.w + 2 * side }
+    : { ...box, w: box.w + right };
+}
+
+export function readLook(deck: Deck, slide: Slide): PageLook {
+  const { file } = deck;
+  const pages = measurePages(deck);
+  const { scale, width } = pages;
+  const { parts, visible } = layersOf(file, slide.part);
+  const { title, looks } = findLook(deck, slide, pages);
+  const place = (shapes: readonly Element[]) => pages.place(shapes, slide);
+
+  const [own = [], inLayout = [], inMaster = []] = parts.map((part) => place(shapesOf(file, part)));
+  const contents = [own, inLayout, inMaster].map((shapes) => shapes.filter(isContent).map(({ box }) => box));
+  const isLarge = ({ w, h }: Box, share: number) => w * h > width * HEIGHT * share;
+  // What the layout has large below its own places for content is their ground.
+  const isGround = ({ box }: Placed) => isLarge(box, 0.08) && contents.flat().some((one) => shareOf(box, one) > 0.5);
+  const drawings = (part: string) => shapesOf(file, part).filter((shape) => !roleOf(shape));
+  const theme = readTheme(file, parts[2], parts);
+  const colorAt = ({ shape }: Placed) => colorOf(textLooks(file, slide, shape).chain, theme);
+  /** From the bottom up. */
+  const behind = place(visible.slice(1).toReversed().flatMap(drawings).flatMap(membersOf)).filter(
+    (one) => !isThin(colorAt(one)),
+  );
+  const before = place(looks.flatMap(membersOf)).filter(({ shape }) => shape !== title?.shape);
+  const fixed = [...behind.filter((one) => !isGround(one)), ...before].map(({ box }) => box);
+  const freeOf = (room: Box, ...others: Box[]) =>
+    freePart(room, [...fixed.filter((box) => shareOf(room, box) < 0.5), ...others], GAP);
+
+  const usual = { x: width * 0.05, y: 0.45, w: width * 0.9, h: 0.9 };
+  const isWide = ({ box }: Placed) => box.w > width / 2;
+  const offered = title ?? inLayout.find((one) => isTitle(one) && isHead(one) && isWide(one));
+  const wanted = !offered ? usual : isTitle(offered) ? offered.box : widen(offered, slide, pages);
+  const head = freeOf(wanted);
+  // The second line of a cover has no room for more.
+  const rooms = contents.map((boxes) => (boxes.length > 0 ? aroundAll(boxes) : usual));
+  const large = rooms.slice(0, 2).filter((box) => isLarge(box, 0.25));
+  const [room = { ...usual, h: 6.4 }] = [
+    ...large.sort((one, other) => other.w * other.h - one.w * one.h),
+    ...(offered && isTitle(offered) ? rooms.slice(2) : []),
+  ];
+  const titleRow = isWide({ shape: slide.entry, box: wanted }) ? { ...wanted, x: 0, w: width } : wanted;
+  const body = freeOf(room, titleRow);
+
+  // The content lies on the uppermost shape below all of it, or on the page's ground.
+  const ground = groundOf(file, parts, theme);
+  const papers = [...behind, ...before]
+    .filter(({ box }) => shareOf(body, box) > 0.9)
+    .flatMap((one) => (descendants(one.shape, "a:blip").length > 0 ? PICTURE : (colorAt(one) ?? [])));
+  const paper = papers.at(-1) ?? (ground.picture ? PICTURE : (ground.color ?? "#FFFFFF"));
+  const text = [...own, ...inLayout].find(isContent)?.shape;
+  const ink = text && inkOf(text, textLooks(file, slide, text).lists, theme);
+  const colors = pageColors(theme, paper === PICTURE ? undefined : paper, ink);
+  return {
+    scale,
+    kept: shapesOf(file, slide.part).map((shape) => looks.includes(shape)),
+    titleAt: title ? descendants(file.xml(slide.part), "p:sp").indexOf(title.shape) : -1,
+    head,
+    style: {
+      ...PLAIN_STYLE,
+      ...colors,
+      page: { ...PLAIN_STYLE.page, title: { ...PLAIN_STYLE.page.title, ...head, color: colors.colors.accent }, body },
+    },
+  };
+}
+
+/** In place of a colour, which only a browser could find out. */
+const PICTURE = "picture";
+/** Whether a colour lets most of what lies below it through. */
+const isThin = (color = "") => Number.parseInt(color.slice(7) || "ff", 16) < 128;
