@@ -66,8 +66,9 @@ export class ChatInbox {
   #keep({ chatId, senderId, returnAddress }: TextMessage, received: readonly ReceivedAttachment[]) {
     const kept = this.#pending.add(chatId, received);
     if (kept.length > 0 && !this.#waits.has(chatId)) {
-      const wait = { chatId, since: Date.now(), senderId, returnAddress: sealAddress(returnAddress) };
-      this.#waits.set(chatId, { ...wait, ...this.#bot.waits.begin(wait, { holdsQuit: false }) });
+      const sealed = sealAddress(returnAddress);
+      const wait = { chatId, since: Date.now(), senderId, returnAddress: sealed, isForText: true };
+      this.#waits.set(chatId, { ...wait, ...this.#bot.waits.begin(wait) });
     }
     return kept;
   }

@@ -13,8 +13,10 @@ import { pause } from "./platform-requests.ts";
 
 export interface ChatWait {
   chatId: string;
-  /** Absent while the message waits in line, and if the chat has only sent attachments so far. */
+  /** Absent while the message waits in line. */
   sessionId?: string;
+  /** The chat has sent attachments, which wait for its next text in memory. */
+  isForText?: boolean;
   /** When the chat began to wait. The message that is being answered was saved after that. */
   since: number;
   /** Who has written. If the owner has removed the sender from the list meanwhile, nothing is sent. */
@@ -27,6 +29,8 @@ export interface ChatWait {
   /** The run began elsewhere, and the chat only watches it. */
   isMirror?: boolean;
 }
+
+export const LOST_ATTACHMENTS = "⚠️ 之前收到的图片或文件一直没有处理，已经不在了。需要时请重新发送。";
 
 interface StoredWait extends ChatWait {
   id: string;
@@ -100,12 +104,12 @@ export class ChatWaits {
     this.#log = log;
   }
 
-  /** With `holdsQuit`, there is some time at a quit to tell the chat how its wait has ended. */
-  begin(wait: ChatWait, { holdsQuit = true } = {}): OpenWait {
+  begin(wait: ChatWait): OpenWait {
     const { start } = this.#lastWords;
     const id = randomUUID();
     this.#update((waits) => [...waits, { ...wait, id, start }]);
-    return this.#open(id, holdsQuit);
+    // A quit has no use for a text, so it doesn't wait for one.
+    return this.#open(id, !wait.isForText);
   }
 
   /** Returns the chats that an earlier start, or an earlier bot in this one's place, has left waiting, each only once. */

@@ -10,7 +10,7 @@ import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from ".
 import { buildQuoteBlock } from "./chat-quotes.ts";
 import { addToAnswer, describeBelow, describeWaiting, runForChat, WHERE_TO_ANSWER } from "./chat-run.ts";
 import { defuseTags } from "./chat-text.ts";
-import { type ChatWait, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
+import { type ChatWait, LOST_ATTACHMENTS, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
 import { sealSecret } from "./sealed-secret.ts";
 import { ensureBinding, NO_CHANNEL, type TextBot, type TextMessage } from "./text-chats.ts";
 
@@ -21,8 +21,6 @@ const FOR_AGENT = `<!--
 - 对方打不开这台电脑上的文件，要紧的内容直接写进回复。
 - 不要调用 AskUserQuestion，对方无法在聊天里作答；需要补充什么，就在回复里问。
 -->`;
-
-const LOST_ATTACHMENTS = "⚠️ 之前收到的图片或文件一直没有处理，已经不在了。需要时请重新发送。";
 
 export class TextRuns {
   readonly #bot: TextBot;
@@ -95,13 +93,12 @@ export class TextRuns {
     await Promise.all(this.#bot.waits.takeOver().map((wait) => this.tellEnd(wait)));
   }
 
-  /** Without a session, the chat has waited to write about its attachments, which are gone. */
   async tellEnd(wait: ChatWait & OpenWait): Promise<void> {
     const { needs, log, stopped, sendLater } = this.#bot;
     await untilRunEnds(needs.agents.agent, wait);
     if (stopped.aborted) return;
     const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
-    const text = wait.sessionId ? describeEnd(outcome, messages) : LOST_ATTACHMENTS;
+    const text = wait.isForText ? LOST_ATTACHMENTS : describeEnd(outcome, messages);
     await sendLater(wait, text).catch((error) => log.error("发送回复失败:", error));
     wait.end();
   }

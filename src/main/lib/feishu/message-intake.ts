@@ -9,6 +9,7 @@ import {
   receivedImage,
 } from "../bridges/chat-attachments.ts";
 import { textOf, timeIfLate } from "../bridges/chat-text.ts";
+import type { OpenWait } from "../bridges/chat-waits.ts";
 import { isCommand } from "../bridges/command-lookups.ts";
 import { DownloadTooLargeError } from "../bridges/platform-requests.ts";
 import { RecentIds } from "../bridges/recent-ids.ts";
@@ -57,6 +58,8 @@ export class MessageIntake {
   readonly #strangers = new StrangerReplies();
   /** Attachments that came without text. They wait for the chat's next text. */
   readonly #pending = new Map<string, ReceivedAttachment[]>();
+  /** The entries of these chats, by which they are told after a restart that the attachments are gone. */
+  readonly #waits = new Map<string, OpenWait>();
   /** By chat, for taking its messages in: a text isn't handled before the file that it is about. */
   readonly #inOrder = oneAtATimeByKey();
   /** By chat, for its commands. Its other messages wait while one is carried out. */
@@ -114,12 +117,20 @@ export class MessageIntake {
     const attachments = [...(this.#pending.get(chatId) ?? []), ...own];
     if (!text) {
       this.#pending.set(chatId, attachments);
+      if (!this.#waits.has(chatId)) {
+        const wait = { chatId, since: Date.now(), senderId: senderOpenId, isForText: true };
+        this.#waits.set(chatId, this.#context.waits.begin(wait));
+      }
       return messenger.post(
         chatId,
         `已收到${countAttachments(attachments).join("和")}，请继续发送文字消息来触发处理。`,
       );
     }
-    if (!isCommand(text)) this.#pending.delete(chatId);
+    if (!isCommand(text)) {
+      this.#pending.delete(chatId);
+      this.#waits.get(chatId)?.end();
+      this.#waits.delete(chatId);
+    }
 
     const [group, senderName] =
       chatType === "group"
