@@ -5,7 +5,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { tellsOfRefusedContent } from "@velmora/shared/utils/errors/refused-content.ts";
 import { isImageAttachment, readAttachmentAsBase64 } from "../files/attachments.ts";
 import { extractTextFromAttachment, isDocumentAttachment } from "../files/document-text.ts";
-import { makeUsable } from "../media/usable-pictures.ts";
+import { turnUpright } from "../media/usable-pictures.ts";
 import { REFUSED_MESSAGE } from "../run/refused-notes.ts";
 
 /** `contextLength` is the number of the person's messages. If it is missing or negative, there is no limit. */
@@ -73,14 +73,14 @@ export async function enrichHistoryWithDocuments(
   return enriched;
 }
 
-/** The pictures upright, and as large as models take them. One that can't be opened stays as it is. */
+/** The pictures upright. One that can't be opened stays as it is. */
 export function readPictures(attachments: readonly AttachmentRecord[] = []): Promise<ImageAttachmentData[]> {
   const pictures = attachments.filter(({ mediaType }) => isImageAttachment(mediaType));
   return Promise.all(
     pictures.map(async ({ mediaType, localPath }) => {
-      const data = readAttachmentAsBase64(localPath);
-      const made = await makeUsable({ type: "image", data, mimeType: mediaType }).catch(() => undefined);
-      return made ? { mediaType: made.mimeType, data: made.data } : { mediaType, data };
+      const picture = { type: "image" as const, data: readAttachmentAsBase64(localPath), mimeType: mediaType };
+      const { data, mimeType } = await turnUpright(picture).catch(() => picture);
+      return { mediaType: mimeType, data };
     }),
   );
 }
