@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { sayCutOff } from "./own-servers.ts";
+import type { OfferedModel } from "./model-offer.ts";
+import { sayCutOff, withoutAnswerLimit } from "./own-servers.ts";
 
 test("a server that only counts what is new to it isn't taken for one that has dropped the beginning", () => {
   const question = { role: "user", content: "word ".repeat(20_000) };
@@ -18,4 +19,21 @@ test("a question that fills the context of an installed Ollama was cut off, even
     false,
     true,
   ]);
+});
+
+test("where little room is known, a work must fit as a whole, and of a chat only the question", () => {
+  const isCut = (instructions: number, question: number) => {
+    const contents = ["word ".repeat(instructions), "word ".repeat(3000), "Yes.", "word ".repeat(question)];
+    const messages = contents.map((content, index) => ({ role: ["system", "user", "assistant"][index % 3], content }));
+    return sayCutOff("host", { messages }, 4000, 4096) !== undefined;
+  };
+  expect([isCut(200, 500), isCut(200, 4000), isCut(2000, 500)]).toEqual([false, true, true]);
+});
+
+test("a question that has room is asked again without a limit for its answer, where the protocol needs none", () => {
+  const said =
+    "This model's maximum context length is 32768 tokens. However, you requested 16000 output tokens and your prompt contains at least 16769 input tokens.";
+  const mend = (protocol: string) =>
+    withoutAnswerLimit({ catalog: { protocol, loads_slowly: true } } as OfferedModel, { max_tokens: 16_000 }, said);
+  expect([mend("openai"), mend("anthropic")]).toEqual([{}, undefined]);
 });

@@ -37,20 +37,24 @@ export function sayCutOff(
   // Servers count differently from this estimate, so only a large difference says something.
   const leastRatio = INSTALLED_CONTEXTS.includes(readTokens) ? 1.5 : 3;
   const isMuchLonger = !isNew && readTokens * leastRatio <= sent;
-  // With so little, the program can't work anyway. If more was read, the length has changed.
-  const hasNoRoom = length < LEAST_INPUT_TOKENS && readTokens <= length && length < sent;
+  // A chat may forget how it began. A work may not, whose instructions take much of such a length.
+  const always = [messages[0], tools];
+  const needed = sizeOf(always) * 3 > length ? sent : sizeOf([always, messages.at(-1)]);
+  // If more was read, the length has changed.
+  const hasNoRoom = length < LEAST_INPUT_TOKENS && readTokens <= length && length < needed;
   if (readTokens < LEAST_CONTEXT || !(isMuchLonger || hasNoRoom)) return undefined;
   return `${host} 只读了 ${readTokens} 个 token，而这次发送了约 ${Math.round(sent / 1000)}000 个，前面的内容都被丢掉了，所以这个回答不可信。${LARGER_CONTEXT}`;
 }
 
 /**
  * vLLM refuses a question that has room, if the longest answer has none beside it. Without that limit, an answer may fill what is
- * left. Undefined if that wouldn't help.
+ * left. Undefined if that wouldn't help, or if the protocol wants a limit.
  */
 export function withoutAnswerLimit({ catalog }: OfferedModel, body: ModelBody, said: string): ModelBody | undefined {
   const [, length] = /maximum context length is (\d+)/.exec(said) ?? [];
   const [, input] = /(\d+) (?:in the messages|input tokens)/.exec(said) ?? [];
-  if (!catalog.loads_slowly || !length || !input || Number(input) >= Number(length)) return undefined;
+  if (!catalog.loads_slowly || catalog.protocol !== "openai") return undefined;
+  if (!length || !input || Number(input) >= Number(length)) return undefined;
   const { max_tokens, max_completion_tokens, ...rest } = body;
   return rest;
 }

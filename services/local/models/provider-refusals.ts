@@ -76,7 +76,7 @@ const TELLING_WORDS: Partial<Record<ProviderCause, RegExp>> = {
 
 /** A limit for so long that nobody waits for its end. */
 const FOR_LONG =
-  /\bsession (?:usage )?limit|\b(?:hourly|daily|weekly|monthly)\b|(?:per|this) (?:day|week|month)|today's|tomorrow|SetLimitExceeded|[每当今明本][日天周月]/i;
+  /\bsession (?:usage )?limit|\b(?:hourly|daily|weekly|monthly|day|week|month)\b|today's|tomorrow|SetLimitExceeded|[每当今明本][日天周月]/i;
 /** It is the one that was reached, whatever else is said of longer ones. */
 const FOR_MINUTES = /per[ -](?:min|sec)|\b[RT]PM\b|每分|每秒/i;
 
@@ -181,7 +181,7 @@ export function describeSetup({ status, said }: Answer, provider: Provider, mode
   const rows: [fits: boolean, message: string][] = [
     [status === 403, `${host} 不允许这个请求，请检查 ${place}的 api_key，改好后直接重试。`],
     [
-      /\bsupport tools?\b|function call\w* is not supported/i.test(said),
+      /\bsupport tools?\b|(?:tools?|tool calling|function call\w*)\W+(?:is|are) not supported/i.test(said),
       `${host} 的 ${model} 不会使用工具，请换一个模型。`,
     ],
     // vLLM and older versions of llama.cpp.

@@ -304,6 +304,12 @@ export const REFUSALS: readonly ProviderRefusal[] = [
   {
     by: "relay",
     cause: "setup",
+    step: error(400, "`tool calling` is not supported with this model"),
+    told: "不会使用工具，请换一个模型",
+  },
+  {
+    by: "relay",
+    cause: "setup",
     step: error(404, "No endpoints found that support tool use. To learn more about provider routing, visit: …"),
     told: "不会使用工具，请换一个模型",
   },
@@ -339,6 +345,12 @@ export const REFUSALS: readonly ProviderRefusal[] = [
     by: "relay",
     cause: "used-up",
     step: error(429, "Tokens per day limit exceeded - too many tokens processed."),
+  },
+  { by: "relay", cause: "used-up", step: error(429, "week allocated quota exceeded") },
+  {
+    by: "relay",
+    cause: "used-up",
+    step: { status: 429, body: { message: "You are using a Trial key, which is limited to 1000 API calls / month." } },
   },
   {
     by: "relay",
