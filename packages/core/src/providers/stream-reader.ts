@@ -26,7 +26,10 @@ export interface StreamSSEOptions {
   onBusy?(refusal: ModelRefusal, delayMs: number): void;
 }
 
-const FIRST_BYTE_TIMEOUT_MS = 30_000;
+/** A photo may be on its way for a minute, and free models have queues. */
+const FIRST_BYTE_TIMEOUT_MS = 120_000;
+/** The longest that a timer takes, for servers of the person's own. Whoever hangs up makes them load the model anew. */
+export const NO_TIMEOUT_MS = 2 ** 31 - 1;
 const MAX_ATTEMPTS = 5;
 const FIRST_DELAY_MS = 1000;
 const MAX_DELAY_MS = 8000;

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { ModelInputKind } from "@velmora/shared/types/model-channel.ts";
 import sharp from "sharp";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   modelChannelInput,
   officialCloud,
@@ -22,6 +22,7 @@ import { parseVisionResult } from "./vision-relay.ts";
 
 let root: string;
 let asked: string[];
+let isReady: Promise<void> | undefined;
 let credentials: string[];
 let storeChannel: (input: ModelInputKind[], enabled?: boolean) => void;
 
@@ -34,8 +35,10 @@ beforeEach(async () => {
   mkdirSync(root);
   await paint(4).toFile(join(root, "..photo.png"));
   asked = [];
+  isReady = undefined;
   const server = createServer(async (request, response) => {
     asked.push(await text(request));
+    await isReady;
     response.writeHead(400).end("too blurred");
   }).listen(0, "127.0.0.1");
   onTestFinished(() => server.close().closeAllConnections());
@@ -44,7 +47,13 @@ beforeEach(async () => {
   storeChannel = (input, enabled = true) => {
     const models = [{ id: "my-eye", name: "眼", enabled: true }];
     const channel = modelChannelInput({ name: "云", provider: "openai", baseUrl, enabled, models });
-    const stored = { ...channel, id: "c1", officialCloud: officialCloud({ input }), createdAt: 1, updatedAt: 1 };
+    const stored = {
+      ...channel,
+      id: "c1",
+      officialCloud: officialCloud({ input, loadsSlowly: true }),
+      createdAt: 1,
+      updatedAt: 1,
+    };
     writeModelChannelFile({ version: 5, channels: [stored] });
   };
   storeChannel(["text", "image"]);
@@ -114,6 +123,20 @@ test("a picture leaves as a JPEG on white, and the model's refusal is a result",
   const sent = Buffer.from(/image\/jpeg;base64,([^"]+)/.exec(asked[0]!)![1]!, "base64");
   expect(new Set(await sharp(sent).raw().toBuffer())).toEqual(new Set([255]));
   expect(credentials).toEqual(["issued", "released"]);
+});
+
+test("a model on this computer that is loaded for minutes is asked once", async () => {
+  const loading = Promise.withResolvers<void>();
+  isReady = loading.promise;
+  const tool = (await findTool())!;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const answer = tool.execute("1", { imagePath: join(root, "..photo.png") });
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(240_000);
+  loading.resolve();
+  expect((await answer).details).toMatchObject({ message: expect.stringContaining("too blurred") });
+  expect(asked).toHaveLength(1);
 });
 
 test.each([

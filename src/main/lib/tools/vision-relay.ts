@@ -1,6 +1,6 @@
 // Lets a model that can't see pictures ask another one about them. Errors are normal results. Text in a picture is
 // never trusted.
-import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
+import { NO_TIMEOUT_MS, streamSSE } from "@velmora/core/providers/stream-reader.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { headOf } from "@velmora/shared/utils/cut-text.ts";
@@ -41,6 +41,7 @@ interface VisionSuccess {
 
 interface Route extends DirectModel {
   apiKey: string;
+  timeoutMs?: number;
 }
 
 /** Empty if this isn't set up. */
@@ -116,7 +117,8 @@ async function openRoute(channelId: string, modelId: string, sessionId: string):
     return "所选渠道不支持视觉助手请求，请选择 API 渠道而非订阅登录渠道。";
   }
   try {
-    return { ...model, apiKey: await resolveModelChannelKey(channelId, sessionId) };
+    const timeoutMs = channel.officialCloud?.loadsSlowly ? NO_TIMEOUT_MS : undefined;
+    return { ...model, timeoutMs, apiKey: await resolveModelChannelKey(channelId, sessionId) };
   } catch (error) {
     console.warn("[视觉助手] 获取凭据失败:", error);
     return "无法获取视觉渠道的凭据，请重新保存该渠道配置。";
@@ -130,7 +132,7 @@ async function seesPictures({ provider, officialCloud }: ModelChannel, modelId: 
 }
 
 async function askModel(route: Route, image: AuthorizedImage, { instruction, signal }: VisionQuestion) {
-  const { adapter, target, apiKey } = route;
+  const { adapter, target, apiKey, timeoutMs } = route;
   const { filename, mediaType, path: localPath, size, data } = image;
   const request = adapter.buildStreamRequest({
     ...target,
@@ -143,7 +145,7 @@ async function askModel(route: Route, image: AuthorizedImage, { instruction, sig
     thinkingEnabled: false,
   });
   const fetchFn = getFetchFn(await getEffectiveProxyUrl());
-  return (await streamSSE({ request, adapter, signal, fetchFn, onEvent() {} })).content;
+  return (await streamSSE({ request, adapter, signal, fetchFn, timeoutMs, onEvent() {} })).content;
 }
 
 export function parseVisionResult(content: string, filename: string): VisionSuccess | VisionFailure {
