@@ -83,3 +83,14 @@ test("an English heading in a Chinese document keeps its Chinese number and font
   const { file } = openDocument(saved);
   expect(attribute(descendants(file.xml(file.main), "w:rFonts")[0], "w:ascii")).toBe("宋体");
 });
+
+test("an English exam of a Chinese school keeps its numbers and fonts, whatever Chinese words go", () => {
+  const questions = "Choose the best answer to each of the questions below and write it on your paper. ".repeat(5);
+  const exam = change(rules, [2, questions], [5, questions]);
+  for (const { saved, text } of [exam, change(exam.saved, [3, "听"])]) {
+    expect(text).toContain("第一章 总则");
+    expect(text).toMatch(/一、 ?(?:工时|听)/);
+    const { file } = openDocument(saved);
+    expect(attribute(descendants(file.xml(file.main), "w:rFonts")[0], "w:ascii")).toBe("宋体");
+  }
+});

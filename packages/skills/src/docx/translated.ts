@@ -1,7 +1,7 @@
 // A document that was translated still has Chinese in what isn't written as text: the numbers before its paragraphs, and the
 // fonts of its Latin letters.
 import { paragraphStyle, type WordDocument } from "@velmora/documents/word/document.ts";
-import { attribute, child, closest, descendants, type Element, setAttribute } from "@velmora/documents/xml.ts";
+import { attribute, child, descendants, type Element, setAttribute } from "@velmora/documents/xml.ts";
 import { isHardlyChinese } from "../shared/hardly-chinese.ts";
 import { textNodes } from "../shared/rich-text.ts";
 import { numberParagraphs, paragraphsOf } from "./references.ts";
@@ -43,16 +43,26 @@ export function watchTranslation(document: WordDocument) {
       .relations(file.main)
       .filter(({ kind, target }) => kinds.test(kind) && file.has(target))
       .map(({ target }) => file.xml(target));
-  const before = countChinese(textOf(document));
+  const inChinese = (paragraphs: readonly Element[]) => {
+    const text = textOf(document, paragraphs);
+    return HAN.test(text) && !isHardlyChinese(text);
+  };
+  const isChinese = () => {
+    const paragraphs = paragraphsOf(document);
+    const numbers = numberParagraphs(document, paragraphs);
+    // An English exam of a Chinese school has parts such as "一、听力", whose numbers are right.
+    const parts = paragraphs.filter((paragraph) => HAN.test(numbers.get(paragraph) ?? ""));
+    return inChinese(paragraphs) || parts.filter((part) => inChinese([part])).length > parts.length / 2;
+  };
+  const wasChinese = isChinese();
   let isTranslated = false;
   return {
     /** Called after the changes. Tells how the document is numbered now. */
     renumber(): string[] {
-      const text = textOf(document);
-      // One who has never been Chinese may have such numbers on purpose.
-      isTranslated = countChinese(text) < before && isHardlyChinese(text);
+      isTranslated = wasChinese && !isChinese();
       if (!isTranslated) return [];
       const paragraphs = paragraphsOf(document);
+      const text = textOf(document, paragraphs);
       const old = numberParagraphs(document, paragraphs);
       const names = /\b(the|and|of|to|with|shall)\b/i.test(text) ? ENGLISH : {};
       for (const part of partsOf(/^numbering$/))
@@ -76,11 +86,9 @@ export function watchTranslation(document: WordDocument) {
   };
 }
 
-const countChinese = (text: string) => text.match(/\p{Script=Han}/gu)?.length ?? 0;
-
 /** Without tables of contents, which Word renews. */
-const textOf = (document: WordDocument) =>
-  paragraphsOf(document)
+const textOf = (document: WordDocument, paragraphs: readonly Element[]) =>
+  paragraphs
     .filter(
       (paragraph) => !/^toc \d/i.test(attribute(child(paragraphStyle(document, paragraph), "w:name"), "w:val") ?? ""),
     )
@@ -115,8 +123,8 @@ function dropChineseFont(fonts: Element): void {
     const isChinese =
       (/^(ascii|hAnsi)$/.test(key) && CHINESE_FONT.test(value)) ||
       (/^(ascii|hAnsi)Theme$/.test(key) && value.endsWith("EastAsia")) ||
-      // It makes apostrophes as wide as Chinese characters.
-      (key === "hint" && !HAN.test(closest(fonts, "w:r")?.textContent ?? ""));
+      // It makes apostrophes as wide as Chinese characters, also in what is translated later.
+      key === "hint";
     if (isChinese) fonts.removeAttribute(name);
   }
 }
