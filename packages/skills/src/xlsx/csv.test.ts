@@ -97,3 +97,21 @@ test("order numbers that Excel has cut in a file are told", () => {
   changeWorkbook(workbook, [{ op: "addSheet", name: "表", csv }]);
   expect(checkWorkbook(workbook)).toContain("订单号（A）：1 个长号码成了“2.29E+18”这样");
 });
+
+test("a bill that somebody has saved from Excel is tidied of the same marks", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const rows = [
+    ["订单号", "金额"],
+    ["'`42001", "'`12.50"],
+    ["'`42002", "'CNY 7.50"],
+    ["合计（元）：", "'CNY 20.00"],
+  ];
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "账单", rows },
+    { op: "tidy", from: "账单", name: "整理" },
+  ]);
+  const values = [...workbook.sheet("整理").rows.values()].map(({ cells }) =>
+    [...cells.values()].map((cell) => workbook.value(cell)),
+  );
+  expect(values).toEqual([rows[0], ["42001", 12.5], ["42002", 7.5]]);
+});
