@@ -147,6 +147,7 @@ const TOO_SMALL: [OwnServerKind, number][] = [
   ["ollama", 4096],
   ["ollama", 16_384],
   ["lm-studio", 4096],
+  ["lm-studio", 16_384],
   ["llama.cpp", 4096],
   ["vllm", 8192],
 ];

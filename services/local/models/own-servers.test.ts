@@ -23,11 +23,11 @@ test("a question that fills the context of an installed Ollama was cut off, even
 
 test("where little room is known, a work must fit as a whole, and of a chat only the question", () => {
   const isCut = (instructions: number, question: number) => {
-    const contents = ["word ".repeat(instructions), "word ".repeat(3000), "Yes.", "word ".repeat(question)];
+    const contents = ["word ".repeat(instructions), "word ".repeat(6000), "Yes.", "word ".repeat(question)];
     const messages = contents.map((content, index) => ({ role: ["system", "user", "assistant"][index % 3], content }));
-    return sayCutOff("host", { messages }, 4000, 4096) !== undefined;
+    return sayCutOff("host", { messages }, 7000, 8192) !== undefined;
   };
-  expect([isCut(200, 500), isCut(200, 4000), isCut(2000, 500)]).toEqual([false, true, true]);
+  expect([isCut(500, 500), isCut(500, 8000), isCut(5000, 500)]).toEqual([false, true, true]);
 });
 
 test("a question that has room is asked again without a limit for its answer, where the protocol needs none", () => {

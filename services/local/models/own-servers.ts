@@ -4,7 +4,7 @@ import { estimateTokens } from "@velmora/shared/utils/estimate-tokens.ts";
 import type { ModelBody } from "./gateway.ts";
 import { LEAST_INPUT_TOKENS, type OfferedModel } from "./model-offer.ts";
 
-const LARGER_CONTEXT =
+export const LARGER_CONTEXT =
   "请把它的上下文长度设为 32768 或更大，再重试：Ollama 用环境变量 OLLAMA_CONTEXT_LENGTH=32768 启动，LM Studio 在加载模型时调大 Context Length，llama.cpp 加上参数 -c 32768，vLLM 加上 --max-model-len 32768。";
 
 /** Without a conversation before it, a question can't be summarised. */
@@ -19,6 +19,9 @@ const LEAST_CONTEXT = 1000;
 
 /** What Ollama reads as installed, in older and newer versions. A question hardly ever has just this size by chance. */
 const INSTALLED_CONTEXTS = [2048, 4096];
+
+/** The instructions and tools of a chat are shorter, those of a work longer. */
+const LONGEST_OF_CHATS = 4000;
 
 const PICTURE = /data:[\w/+.-]+;base64,[^"]+/g;
 
@@ -37,9 +40,9 @@ export function sayCutOff(
   // Servers count differently from this estimate, so only a large difference says something.
   const leastRatio = INSTALLED_CONTEXTS.includes(readTokens) ? 1.5 : 3;
   const isMuchLonger = !isNew && readTokens * leastRatio <= sent;
-  // A chat may forget how it began. A work may not, whose instructions take much of such a length.
+  // A chat may forget how it began, but a work may not.
   const always = [messages[0], tools];
-  const needed = sizeOf(always) * 3 > length ? sent : sizeOf([always, messages.at(-1)]);
+  const needed = sizeOf(always) > LONGEST_OF_CHATS ? sent : sizeOf([always, messages.at(-1)]);
   // If more was read, the length has changed.
   const hasNoRoom = length < LEAST_INPUT_TOKENS && readTokens <= length && length < needed;
   if (readTokens < LEAST_CONTEXT || !(isMuchLonger || hasNoRoom)) return undefined;
