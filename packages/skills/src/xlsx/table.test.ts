@@ -44,6 +44,10 @@ test.each<[string, Scalar[]]>([
   expect(read([NAMES, ...SPENT, total]).records).toBe("10,20,31");
 });
 
+test("a total that isn't the last row is no record either", () => {
+  expect(read([NAMES, ...SPENT, [null, "总金额", 61], ["2026-03-04", "经办", 0]]).records).toBe("10,20,31,0");
+});
+
 test("the totals of parts, and what adds them up, are no records", () => {
   const rows = [
     ["月份", "金额"],
