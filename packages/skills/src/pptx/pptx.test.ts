@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
-import { attribute, child, create, descendants, insert, remove } from "@velmora/documents/xml.ts";
+import { attribute, child, create, descendants, insert, NAMESPACES, remove } from "@velmora/documents/xml.ts";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
@@ -229,6 +229,18 @@ test("a word is also replaced on copied slides, and deleted ones don't cause err
     { op: "replace", find: "趋势", with: "走势" },
   );
   expect([...read(changed).matchAll(/标题：(走势|趋势)/g)].map(([, title]) => title)).toEqual(["走势", "走势"]);
+});
+
+test("a word in SmartArt is replaced in its data and in its drawing", () => {
+  const opened = openDeck(deck);
+  const { file, slides } = opened;
+  const words = `<x xmlns:a="${NAMESPACES.a}"><a:p><a:r><a:t>渠道分级</a:t></a:r></a:p></x>`;
+  const [data, drawing] = ["data", "drawing"].map((name) => file.add(`ppt/diagrams/${name}`, "xml", words));
+  file.relate(slides[1]!.part, "diagramData", data!);
+  file.relate(slides[1]!.part, "diagramDrawing", drawing!);
+  const [told] = changeDeck(opened, [{ op: "replace", find: "分级", with: "下沉" }]);
+  expect(told).toBe("替换“分级”：1 处");
+  for (const part of [data!, drawing!]) expect(file.xml(part).documentElement!.textContent).toBe("渠道下沉");
 });
 
 test("a deleted slide is also removed from custom shows", () => {

@@ -1,0 +1,141 @@
+// New pages in decks as companies have them.
+import { type Deck, openDeck, type Slide } from "@velmora/documents/slides/deck.ts";
+import { attribute, child, create, descendants, type Element, printXml, setAttribute } from "@velmora/documents/xml.ts";
+import PptxGenJS from "pptxgenjs";
+import { expect, test } from "vitest";
+import { textLooks } from "../ppt-studio/draw-deck.ts";
+import { isAlike, isReadable } from "../shared/company-color.ts";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { editDeck } from "./commands.ts";
+import { finishDeck } from "./finish.ts";
+import { placeOf, shareOf } from "./places.ts";
+import { readDeck } from "./read.ts";
+import { PLAIN_STYLE } from "./style.ts";
+
+const LOGO = `image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==`;
+const DRAFT = `# 收入增长
+
+- 华东 **3,280 万元**
+
+<!-- 先讲结论 -->
+
+---
+# 三年对比
+
+\`\`\`chart 柱状图
+季度,2023,2024,2025
+一季度,1,2,3
+\`\`\``;
+
+type Draw = (slide: PptxGenJS.Slide, title: string) => void;
+
+/** With layouts that hold nothing: each page has all that is seen on it. */
+async function company(titles: string[], draw: Draw, size = { width: 13.33, height: 7.5 }): Promise<Uint8Array> {
+  const deck = new PptxGenJS();
+  deck.defineLayout({ name: "own", ...size });
+  deck.layout = "own";
+  for (const title of titles) draw(deck.addSlide(), title);
+  return finishDeck((await deck.write({ outputType: "uint8array" })) as Uint8Array, PLAIN_STYLE);
+}
+
+const withBar: Draw = (slide, title) => {
+  slide.addShape("rect", { x: 0, y: 0, w: "100%", h: 0.9, fill: { color: "004B87" } });
+  slide.addImage({ data: LOGO, x: 8, y: 0.2, w: 1.5, h: 0.5 });
+  slide.addText(title, { x: 0.4, y: 0.2, w: 2, h: 0.5, fontSize: 26, color: "FFFFFF" });
+  slide.addText(`${title}的要点`, { x: 0.5, y: 2, w: 6, h: 3, fontSize: 18 });
+  slide.addNotes("旧的备注");
+};
+
+async function edited(bytes: Uint8Array, ...operations: Parameters<typeof editDeck>[1]) {
+  const deck = openDeck(bytes);
+  const told = await editDeck(deck, operations);
+  const saved = deck.file.save();
+  expectWhole(saved);
+  return { told, deck: openDeck(saved), text: readDeck(openDeck(saved), "a.pptx") };
+}
+
+const placesOn = ({ file }: Deck, slide: Slide) =>
+  slide.shapes.map(({ kind, element }) => ({
+    kind,
+    words: element.textContent!.trim(),
+    box: placeOf(textLooks(file, slide, element).chain)!,
+  }));
+
+test.each([
+  ["several pages with a bar of their own", ["概况", "背景"], 13.33],
+  ["a single one", ["概况"], 13.33],
+  ["narrow pages", ["概况", "背景"], 10],
+])("%s: the look stays, and the content keeps away from it", async (_, titles, width) => {
+  const template = await company(titles, withBar, { width, height: 7.5 });
+  const { deck, text } = await edited(template, { op: "add", slide: 1, draft: DRAFT });
+  const [, points, chart] = deck.slides;
+  expect(text).toMatch(/第 2 页 ===[^=]*收入增长[^=]*华东 3,280 万元[^=]*备注：先讲结论\n\n=== 第 3 页/);
+  for (const slide of [points, chart]) {
+    const [logo, title, ...content] = placesOn(deck, slide!);
+    expect(printXml(deck.file.xml(slide!.part))).toContain("004B87");
+    expect(logo!.kind).toBe("picture");
+    expect(title!.words).toMatch(/收入增长|三年对比/);
+    expect(shareOf(title!.box, logo!.box)).toBe(0);
+    expect(content.map(({ words }) => words)).toEqual([slide === points ? "华东 3,280 万元" : ""]);
+    const bottomOfBar = 0.9 * 914_400;
+    for (const { box } of content) expect(box.y).toBeGreaterThan(bottomOfBar);
+  }
+});
+
+test("operations on one page keep their order, also if it is deleted first", async () => {
+  const template = await company(["一", "二", "三"], withBar);
+  const add = (words: string) => ({ op: "add", slide: 2, draft: `# ${words}\n\n- 要点` }) as const;
+  const { deck } = await edited(
+    template,
+    { op: "delete", slide: 2 },
+    add("甲"),
+    { op: "duplicate", slide: 2 },
+    add("乙"),
+  );
+  const titles = deck.slides.map((slide) => placesOn(deck, slide)[1]!.words);
+  expect(titles).toEqual(["一", "甲", "二", "乙", "三"]);
+});
+
+test.each([
+  ["dark page", "0B1B33", undefined],
+  ["light panel on a dark page", "0B1B33", "FFFFFF"],
+  ["light page", "FFFFFF", undefined],
+])(
+  "words and series can be seen on a %s, though the theme has its colour and another one twice",
+  async (_, ground, panel) => {
+    const template = await company(["概况", "背景"], (slide, title) => {
+      slide.background = { color: ground };
+      if (panel) slide.addShape("rect", { x: 0.3, y: 1.2, w: 12.7, h: 6, fill: { color: panel } });
+      slide.addText(title, { x: 0.4, y: 0.2, w: 9, h: 0.6, fontSize: 26, color: "888888" });
+    });
+    const opened = openDeck(template);
+    const theme = opened.file.xml("ppt/theme/theme1.xml");
+    const accents = { "a:accent1": ground, "a:accent2": "D2691E", "a:accent3": "D2691E" } as const;
+    for (const [name, color] of Object.entries(accents))
+      for (const entry of descendants(theme, name as "a:accent1"))
+        setAttribute(child(entry, "a:srgbClr")!, "val", color);
+    const { deck } = await edited(opened.file.save(), { op: "add", slide: 1, draft: DRAFT });
+    const paper = panel ?? ground;
+    const colorsIn = (root: Element) => descendants(root, "a:srgbClr").map((color) => attribute(color, "val")!);
+    const words = deck.slides[1]!.shapes.at(-1)!.element;
+    for (const color of colorsIn(words)) expect(isReadable(color, paper)).toBe(true);
+    const chart = deck.file.xml(deck.file.list(/charts\/chart\d*\.xml$/)[0]!);
+    const series = descendants(chart, "c:ser").map((one) => colorsIn(child(one, "c:spPr")!)[0]!);
+    const pairs = series.flatMap((one, index) =>
+      [paper, ...series.slice(0, index)].map((other) => isAlike(one, other)),
+    );
+    expect(pairs).toEqual(pairs.map(() => false));
+  },
+);
+
+test("animations and being hidden stay behind, and a title that fits nowhere is reported", async () => {
+  const opened = openDeck(await company(["概况", "背景"], withBar));
+  const root = opened.file.xml(opened.slides[0]!.part).documentElement!;
+  setAttribute(root, "show", "0");
+  root.appendChild(create(root, "p:timing"));
+  const draft = `# ${"关于进一步推进数字化转型的若干建议".repeat(5)}\n\n- 要点`;
+  const { deck, told } = await edited(opened.file.save(), { op: "add", slide: 1, draft });
+  const added = deck.file.xml(deck.slides[1]!.part).documentElement!;
+  expect([attribute(added, "show"), descendants(added, "p:timing").length]).toEqual([undefined, 0]);
+  expect(told[0]).toMatch(/加 1 页。注意：.*标题太长/);
+});
