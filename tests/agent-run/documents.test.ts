@@ -126,6 +126,15 @@ test("many long files that are read in one reply leave room for an answer, and a
   expect(results).toEqual(some.map((name) => `<- ${long.includes(name) ? lines.join("\n") : "一行"}`));
 });
 
+test("instructions and tools have their room also in a window that they fill by half", async () => {
+  const names = Array.from({ length: 4 }, (_, index) => `${index}.txt`);
+  const files = Object.fromEntries(names.map((name) => [name, "报告的正文\n".repeat(3000)]));
+  const results = await run(files, [{ tools: names.map((path) => ({ name: "read", args: { path } })) }], {
+    officialModelLimits: { contextWindow: 65_536 } as AgentQuery["officialModelLimits"],
+  });
+  expect(estimateTokens(results.join("\n"))).toBeLessThan(20_000);
+});
+
 test("a document with pictures says how to see them, and a notebook is read past its plots", async () => {
   const picture = documents.wordParts("<w:p><w:r><w:t>代码：</w:t><w:pict><v:imagedata/></w:pict></w:r></w:p>");
   const output = (name: string, data: unknown) => ({ data: { [name]: data, "text/plain": ["<Figure>"] } });
