@@ -94,3 +94,11 @@ test("an English exam of a Chinese school keeps its numbers and fonts, whatever 
     expect(attribute(descendants(file.xml(file.main), "w:rFonts")[0], "w:ascii")).toBe("宋体");
   }
 });
+
+test("a Chinese form that is filled in in English keeps its fonts", async () => {
+  const children = ["申请理由", ""].map((text) => new Paragraph({ children: [new TextRun({ text, font })] }));
+  const form = await Packer.toBuffer(new Document({ sections: [{ children }] }));
+  const { file } = openDocument(change(form, [2, "I would like to study at your university. ".repeat(9)]).saved);
+  const fonts = descendants(file.xml(file.main), "w:rFonts").map((one) => attribute(one, "w:ascii"));
+  expect(fonts).toEqual(["宋体", "宋体"]);
+});

@@ -54,12 +54,14 @@ export function watchTranslation(document: WordDocument) {
     const parts = paragraphs.filter((paragraph) => HAN.test(numbers.get(paragraph) ?? ""));
     return inChinese(paragraphs) || parts.filter((part) => inChinese([part])).length > parts.length / 2;
   };
-  const wasChinese = isChinese();
+  const countChinese = () => textOf(document, paragraphsOf(document)).match(/\p{Script=Han}/gu)?.length ?? 0;
+  const [wasChinese, before] = [isChinese(), countChinese()];
   let isTranslated = false;
   return {
     /** Called after the changes. Tells how the document is numbered now. */
     renumber(): string[] {
-      isTranslated = wasChinese && !isChinese();
+      // A form that was filled in in English has all its Chinese words.
+      isTranslated = wasChinese && !isChinese() && countChinese() < before;
       if (!isTranslated) return [];
       const paragraphs = paragraphsOf(document);
       const text = textOf(document, paragraphs);
