@@ -1,7 +1,8 @@
-// Texts that Word works out by itself, such as "见第五条" or a date. Whoever writes other words there wants these words: a
-// part of the field that stayed would bring the old ones back.
+// Texts that Word or a citation program works out by itself, such as "见第五条", a date or "[5]". Whoever writes other words there
+// wants these words: a part of the field that stayed would bring the old ones back.
 import {
   attribute,
+  child,
   childElements,
   closest,
   descendants,
@@ -11,7 +12,7 @@ import {
 } from "@velmora/documents/xml.ts";
 import { removeFromRun, showControls } from "./form-controls.ts";
 
-interface Field {
+export interface Field {
   /** The text nodes with the visible result. */
   texts: Element[];
   /** The elements that mark the beginning, the instruction and the end, or the one element around everything. */
@@ -34,25 +35,29 @@ export function changeWords<Result>(paragraph: Element, change: (hasControls: bo
   for (const settle of controls) settle();
   for (const field of fields) {
     const text = shownBy(field);
-    if (text !== field.before && !(WRITTEN.test(field.instruction) && text))
-      for (const mark of field.marks) dropMark(mark);
+    const isSame = text === field.before && field.texts.every(isThere);
+    if (!isSame && !(WRITTEN.test(field.instruction) && text)) for (const mark of field.marks) dropMark(mark);
   }
   for (const link of descendants(paragraph, "w:hyperlink")) if (childElements(link).length === 0) remove(link);
   return result;
 }
 
-const shownBy = ({ texts }: Field) =>
-  texts.map((text) => (text.parentNode?.parentNode ? text.textContent : "")).join("");
+const isThere = (text: Element) => Boolean(text.parentNode?.parentNode);
+
+const shownBy = ({ texts }: Field) => texts.map((text) => (isThere(text) ? text.textContent : "")).join("");
+
+/** Word, Mendeley and Citavi put a citation into a content control. */
+const isCitation = (control: Element) =>
+  childElements(child(control, "w:sdtPr")).some((one) =>
+    /cita(tion|vi)/i.test(`${one.localName} ${attribute(one, "w:val")}`),
+  );
 
 /**
- * Lists the fields that end in this paragraph. A table of contents extends over many paragraphs, so it isn't included.
+ * Lists the fields that end in this paragraph, each before those around it. A table of contents extends over many paragraphs, so
+ * it isn't included.
  */
 export function listFields(paragraph: Element): Field[] {
-  const found: Field[] = descendants(paragraph, "w:fldSimple").map((mark) => ({
-    texts: descendants(mark, "w:t"),
-    marks: [mark],
-    instruction: attribute(mark, "w:instr") ?? "",
-  }));
+  const found: Field[] = [];
   const open: (Field & { hasResult: boolean })[] = [];
   for (const run of descendants(paragraph, "w:r")) {
     if (closest(run, "w:p") !== paragraph) continue;
@@ -64,14 +69,23 @@ export function listFields(paragraph: Element): Field[] {
       if (kind || isElement(node, "w:instrText")) field.marks.push(node);
       if (isElement(node, "w:instrText")) field.instruction += node.textContent;
       if (kind === "separate") field.hasResult = true;
-      if (kind === "end") found.push(open.pop()!);
+      if (kind === "end") {
+        found.push(open.pop()!);
+        // Its data, which are nothing without the field around it.
+        const around = open.at(-1);
+        if (around && !around.hasResult && field.texts.length === 0) around.marks.push(...field.marks);
+      }
       if (isElement(node, "w:t")) for (const around of open) if (around.hasResult) around.texts.push(node);
     }
   }
+  const holders = [...descendants(paragraph, "w:fldSimple"), ...descendants(paragraph, "w:sdt").filter(isCitation)];
+  for (const mark of holders)
+    found.push({ texts: descendants(mark, "w:t"), marks: [mark], instruction: attribute(mark, "w:instr") ?? "" });
   return found;
 }
 
 function dropMark(mark: Element): void {
-  if (isElement(mark, "w:fldSimple")) for (const node of childElements(mark)) mark.parentNode?.insertBefore(node, mark);
+  const content = isElement(mark, "w:sdt") ? child(mark, "w:sdtContent") : isElement(mark, "w:fldSimple") && mark;
+  if (content) for (const node of childElements(content)) mark.parentNode?.insertBefore(node, mark);
   removeFromRun(mark);
 }

@@ -14,7 +14,7 @@ const MEASURE = /^(个|天|年|月|日|元|万|亿|千|百|人|名|位|次|份|�
 
 /** How much of the text is the number that Word writes before it, with the space behind it. */
 export function ownNumberIn(text: string, number: string): number {
-  if (number === "-") return /^([-*][ \t\u3000]|[•·●▪■◆])[ \t\u3000]*/.exec(text)?.[0].length ?? 0;
+  if (number === "-") return /^([-*](?:[ \t\u3000]|$)|[•·●▪■◆])[ \t\u3000]*/.exec(text)?.[0].length ?? 0;
   if (!number || !text.startsWith(number)) return 0;
   const [space = "", rest = ""] = /^([ \t\u3000]*)([\s\S]*)$/.exec(text.slice(number.length))!.slice(1);
   const isNumber =

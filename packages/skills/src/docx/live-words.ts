@@ -1,0 +1,425 @@
+// Words of a paragraph that are more than text: citations, cross-references, the numbers of captions, and the bookmarks around
+// what references point to. A new text makes ordinary words of them. Once all changes are made, they come back where the same
+// words stand again, also in another paragraph that was written.
+import { smallTexts, withoutSmallSigns, withSmallSigns } from "@velmora/documents/word/signs.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  closest,
+  create,
+  descendants,
+  type Element,
+  insert,
+  insertAfter,
+  isElement,
+  remove,
+} from "@velmora/documents/xml.ts";
+import { DRAWINGS, replaceRange, textNodes } from "../shared/rich-text.ts";
+import { matchWords } from "../shared/same-words.ts";
+import { listFields } from "./fields.ts";
+import { removeFromRun } from "./form-controls.ts";
+
+/** Words in the old text of a paragraph. */
+interface OldWords {
+  paragraph: Element;
+  /** As `join` returns it, like the places in it. */
+  old: string;
+  from: number;
+  to: number;
+}
+
+/** Words in a paragraph as it is now. */
+interface Place {
+  paragraph: Element;
+  from: number;
+  to: number;
+}
+
+interface LiveWords extends OldWords {
+  /** Raised and lowered ones are small. */
+  kind: "reference" | "caption" | "link" | "small";
+  /** What is put back. */
+  copy: Element[];
+  isAlive(): boolean;
+}
+
+interface Bookmark extends OldWords {
+  name: string;
+  written: string;
+  marks: [start: Element, end: Element];
+}
+
+/** Stands for what is put into a text, until it is there. No document contains this character. */
+export const PLACE = "\ufdd1";
+export const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
+export const FIELD_MARKS = ["w:fldChar", "w:instrText"] as const;
+const SMALL_SIGN = /[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]/;
+const SMALL_NUMBER = /^[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋.,;，、；~\s]+$/;
+const NUMBER = /^[\d.,\s–-]+$/;
+/** So many characters beside "图 6" tell that a paragraph has become the caption, and doesn't only mention it. */
+const CAPTION = 4;
+
+const wordsOf = ({ old, from, to }: OldWords) => old.slice(from, to);
+const written = (texts: readonly Element[]) => texts.map(({ textContent }) => textContent).join("");
+const shown = (texts: readonly Element[]) => texts.map(withSmallSigns).join("");
+
+/** Returns a text without the blanks beside Chinese characters, which people add or leave out, and where the rest stands. */
+function join(text: string): { joined: string; places: number[] } {
+  const blanks = new Set(
+    Array.from(text.matchAll(/(?<=\p{Script=Han})\s+|\s+(?=\p{Script=Han})/gu)).flatMap(({ 0: { length }, index }) =>
+      Array.from({ length }, (_, at) => index + at),
+    ),
+  );
+  const places = Array.from(text.split("").keys()).filter((place) => !blanks.has(place));
+  return { joined: places.map((place) => text[place]).join(""), places };
+}
+
+/** Returns where these texts of a paragraph stand in it, without blanks around them. */
+function locate(paragraph: Element, texts: readonly Element[]): OldWords {
+  const all = textNodes(paragraph, "w");
+  const start = shown(all.slice(0, all.indexOf(texts[0]!))).length;
+  const words = shown(texts);
+  const { joined: old, places } = join(shown(all));
+  const from = places.findIndex((place) => place >= start + words.length - words.trimStart().length);
+  const to = places.findLastIndex((place) => place < start + words.trimEnd().length) + 1;
+  return { paragraph, old, from, to };
+}
+
+const isPresent = (part: Element) => closest(part, "w:body") !== undefined;
+
+export function watchLiveWords() {
+  const live: LiveWords[] = [];
+  const bookmarks: Bookmark[] = [];
+  /** Deleted paragraphs. Nobody will miss what was in them. */
+  const deleted = new Set<Element>();
+
+  /** Called before the words of a paragraph change. */
+  function note(paragraph: Element, isDeleted = false): void {
+    if (isDeleted) deleted.add(paragraph);
+    live.push(...listLiveWords(paragraph));
+    bookmarks.push(...listBookmarks(paragraph));
+  }
+
+  /** Called after all changes, with the paragraphs that were written. Names the references that are lost. */
+  function settle(changed: ReadonlySet<Element>): string[] {
+    const texts = new Map([...changed].filter(isPresent).map((one) => [one, join(shown(textNodes(one, "w")))]));
+    const matches = new Map<string, number[]>();
+    function match(old: string, text: string): number[] {
+      const found = matches.get(old + PLACE + text) ?? matchWords(old, text);
+      matches.set(old + PLACE + text, found);
+      return found;
+    }
+
+    /** Looks for the words in their paragraph, or in the others: beside the same words as before, or anywhere. */
+    function findPlace(words: OldWords, isOwn: boolean, isBeside: boolean, near = 0): Place | undefined {
+      const length = words.to - words.from;
+      for (const [paragraph, { joined: text, places }] of texts) {
+        if ((paragraph === words.paragraph) !== isOwn || !text.includes(wordsOf(words))) continue;
+        const starts = isBeside ? findBeside(words, text, match(words.old, text), near) : findWhole(words, text);
+        for (const start of starts) {
+          const place = { paragraph, from: places[start]!, to: places[start + length - 1]! + 1 };
+          if (!("copy" in words) || isFree(place)) return place;
+        }
+      }
+      return undefined;
+    }
+
+    const kept = new Set<string>();
+    let lost = live.filter((words) => !words.isAlive());
+    for (const [isOwn, isBeside] of [
+      [true, true],
+      [true, false],
+      [false, true],
+      [false, false],
+    ] as const)
+      lost = lost.filter((words) => {
+        if (!isOwn && !isBeside && words.kind !== "reference") return true;
+        const place = findPlace(words, isOwn, isBeside, !isOwn && words.kind === "caption" ? CAPTION : 0);
+        if (place) putWords(place, words.copy, words.kind === "small");
+        if (place) kept.add(wordsOf(words));
+        return !place;
+      });
+
+    const missing = bookmarks.filter((words) => {
+      const { paragraph, marks } = words;
+      if (marks.every(isPresent) && shown(textsBetween(paragraph, marks)) === words.written) return false;
+      const place =
+        findPlace(words, true, true) ??
+        findPlace(words, true, false) ??
+        findPlace(words, false, true, CAPTION) ??
+        findCaption(words);
+      if (place) markRange(place, ...marks);
+      return !place && isReferredTo(words);
+    });
+    const names = (all: readonly OldWords[]) => [...new Set(all.map((words) => `“${nameOf(words)}”`))].join("、");
+    const told = lost.filter(
+      (words) => /^(ref|cap)/.test(words.kind) && !deleted.has(words.paragraph) && !kept.has(wordsOf(words)),
+    );
+    return [
+      ...(told.length > 0
+        ? [`注意：新文字里没有引用 ${names(told)}，已去掉；要保留，照 read 显示的原样写进去重做`]
+        : []),
+      ...(missing.length > 0
+        ? [`注意：别处还引用着 ${names(missing)}，在 Word 里更新后会出错；把它照原样写回，或改写那几处`]
+        : []),
+    ];
+  }
+  return { note, settle };
+}
+
+/** Whether a reference shows the words in this bookmark. Others show the number of its paragraph or page. */
+function isReferredTo({ paragraph, name }: Bookmark): boolean {
+  const document = paragraph.ownerDocument!;
+  const simple = descendants(document, "w:fldSimple").map((field) => attribute(field, "w:instr"));
+  const orders = [...simple, ...descendants(document, "w:instrText").map(({ textContent }) => textContent)].join("");
+  const [, ...references] = orders.split(/\bREF\s+"?/);
+  return references.some((order) => order.split(/["\s\\]/, 1)[0] === name && !/\\[rnwp]/.test(order));
+}
+
+/** The label of a caption may have other words, such as "Figure 1" in place of "图 1". */
+function findCaption({ paragraph, old, from, to }: OldWords): Place | undefined {
+  const caption = listFields(paragraph).find(({ instruction }) => /^\s*SEQ\b/.test(instruction));
+  const last = caption?.texts.findLast(({ textContent }) => textContent);
+  if (!last || from > 0 || !old.slice(0, to).endsWith(written(caption!.texts).trim())) return undefined;
+  const all = textNodes(paragraph, "w");
+  return { paragraph, from: 0, to: written(all.slice(0, all.indexOf(last) + 1)).length };
+}
+
+/** A number is named with its neighbours. */
+const nameOf = (words: OldWords) =>
+  NUMBER.test(wordsOf(words)) ? words.old.slice(Math.max(0, words.from - 2), words.to + 1).trim() : wordsOf(words);
+
+/** Returns where the words begin if they stand beside others that were there before, `near` of them at least. */
+function findBeside(words: OldWords, text: string, places: readonly number[], near: number): number[] {
+  const { old, from, to } = words;
+  const start = places.indexOf(from);
+  let [first, last] = [start, start];
+  while (first > 0 && places[first - 1] === places[first]! - 1) first--;
+  while (places[last + 1] === places[last]! + 1) last++;
+  const isThere = start >= 0 && last - start >= to - from - 1 && last - first + 1 >= to - from + near;
+  if (!isThere || !NUMBER.test(wordsOf(words))) return isThere ? [start] : [];
+  // "3" is the same one in "第3章", but not in "3 个样点".
+  const [before, now] = [old.slice(0, from), text.slice(0, start)].map(
+    (part) => /(?:[a-z]+|\p{L})[^\p{L}\d]*$/iu.exec(part)?.[0],
+  );
+  const [after, next] = [old.slice(to), text.slice(start + to - from)].map(
+    (part) => /^\s*\p{Script=Han}/u.exec(part)?.[0],
+  );
+  const isAlone = [before, now, after, next].every((word) => word === undefined);
+  const [isBefore, isAfter] = [before !== undefined && before === now, after !== undefined && after === next];
+  const isSame = before === "第" ? isBefore && isAfter : isBefore || isAfter || isAlone;
+  return isSame ? [start] : [];
+}
+
+/** Returns where the words stand, but not as a part of longer ones. Any number may be "3", but the first is that of a caption. */
+function findWhole(words: OldWords, text: string): number[] {
+  const wanted = wordsOf(words);
+  if (NUMBER.test(wanted) && !("kind" in words && words.kind === "caption")) return [];
+  const starts = Array.from(text.split("").keys()).filter((start) => text.startsWith(wanted, start));
+  return starts.filter((start) => {
+    const [before, after] = [text.slice(0, start), text.slice(start + wanted.length)];
+    // A raised number is a source behind a word, and a power behind a unit.
+    if (SMALL_NUMBER.test(wanted)) return /(\p{Script=Han}|\p{L}{4}|\p{P})$/u.test(before);
+    return !(/\w$/.test(before) && /^\w/.test(wanted)) && !(/^\w/.test(after) && /\w$/.test(wanted));
+  });
+}
+
+/** Whether no field has these words. */
+function isFree({ paragraph, from, to }: Place): boolean {
+  const taken = listFields(paragraph).flatMap(({ texts }) => texts);
+  return !textsAt(paragraph, from, to).some((text) => taken.includes(text));
+}
+
+function textsAt(paragraph: Element, from: number, to: number): Element[] {
+  let end = 0;
+  return textNodes(paragraph, "w").filter((text) => {
+    const start = end;
+    end += text.textContent!.length;
+    return start < to && end > from;
+  });
+}
+
+function listLiveWords(paragraph: Element): LiveWords[] {
+  const all = textNodes(paragraph, "w");
+  const found: LiveWords[] = [];
+  const taken = new Set<Element>();
+
+  function add(kind: LiveWords["kind"], given: readonly Element[], marks: Element[], parts: readonly Element[]): void {
+    const texts = all.filter((text) => given.includes(text));
+    const isWhole = shown(texts).trim() === shown(all).trim();
+    if (!shown(texts).trim() || taken.has(texts[0]!) || (kind === "link" && isWhole)) return;
+    for (const text of texts) taken.add(text);
+    const before = written(texts);
+    const isAlive = () => [...marks, ...texts].every(isPresent) && written(texts) === before;
+    found.push({ ...locate(paragraph, texts), kind, copy: copyParts(parts, texts, marks.length > 0), isAlive });
+  }
+
+  // Each comes before those inside it.
+  for (const { instruction, texts, marks } of listFields(paragraph).reverse()) {
+    const kind = /^\s*HYPERLINK\b/.test(instruction) ? "link" : /^\s*SEQ\b/.test(instruction) ? "caption" : "reference";
+    if (!/^\s*FORM/.test(instruction)) add(kind, texts, marks, partsBetween(marks[0]!, marks.at(-1)!));
+  }
+  for (const text of all) {
+    const texts = smallTexts(text);
+    const words = shown(texts);
+    if (SMALL_SIGN.test(words) || /^[[【]/.test(words))
+      add(
+        "small",
+        texts,
+        [],
+        texts.map((one) => closest(one, "w:r")!),
+      );
+  }
+  return found;
+}
+
+/** The parts of a paragraph from one mark to another. */
+function partsBetween(begin: Element, end: Element): Element[] {
+  let holder = (closest(begin, "w:r") ?? begin).parentNode!;
+  while (!holder.contains(end)) holder = holder.parentNode!;
+  const parts = childElements(holder);
+  const [first, last] = [begin, end].map((mark) => parts.findIndex((part) => part.contains(mark)));
+  return parts.slice(first, last! + 1);
+}
+
+/** Without notes and formulas, whose place the new text tells, and without other words in the same parts. */
+function copyParts(parts: readonly Element[], texts: readonly Element[], isField: boolean): Element[] {
+  const holder = create(parts[0]!, "w:p", {}, ...parts.map((part) => part.cloneNode(true)));
+  const copies = descendants(holder, "w:t");
+  for (const [index, text] of parts.flatMap((part) => descendants(part, "w:t")).entries())
+    if (!texts.includes(text)) removeFromRun(copies[index]!);
+  for (const name of [...NOTES, ...DRAWINGS, "m:oMath", ...(isField ? [] : FIELD_MARKS)] as const)
+    descendants(holder, name).forEach(removeFromRun);
+  dropIdentity(holder);
+  return childElements(holder);
+}
+
+function putWords({ paragraph, from, to }: Place, copy: Element[], isSmall: boolean): void {
+  // The look of words that are there again stays anyway.
+  if (isSmall && textsAt(paragraph, from, to).every((text) => smallTexts(text).length > 0)) return;
+  const text = written(textNodes(paragraph, "w"));
+  const inside = copy.flatMap((part) => descendants(part, "w:t"));
+  const [first, last] = [inside[0]!, inside.at(-1)!];
+  // A blank that belongs to the words isn't doubled.
+  const isBlank = [/^\s/.test(first.textContent!), /\s$/.test(last.textContent!)];
+  const start = isBlank[0] && /\s/.test(text[from - 1] ?? "") ? from - 1 : from;
+  const end = isBlank[1] && /\s/.test(text[to] ?? "") ? to + 1 : to;
+  if (start === from) first.textContent = first.textContent!.trimStart();
+  if (end === to) last.textContent = last.textContent!.trimEnd();
+  const texts = textsAt(paragraph, start, end);
+  replaceRange(textNodes(paragraph, "w"), start, end, PLACE);
+  putIn(paragraph, PLACE, ...copy);
+  for (const text of texts) if (!text.textContent) removeFromRun(text);
+}
+
+function listBookmarks(paragraph: Element): Bookmark[] {
+  const all = textNodes(paragraph, "w");
+  return descendants(paragraph, "w:bookmarkStart").flatMap((start) => {
+    const id = attribute(start, "w:id");
+    const end = descendants(paragraph, "w:bookmarkEnd").find((mark) => attribute(mark, "w:id") === id);
+    const texts = end ? textsBetween(paragraph, [start, end]) : [];
+    // One around the whole paragraph stays there.
+    if (!end || !shown(texts).trim() || texts.length === all.length) return [];
+    const name = attribute(start, "w:name") ?? "";
+    return [{ ...locate(paragraph, texts), name, written: shown(texts), marks: [start, end] }];
+  });
+}
+
+function textsBetween(paragraph: Element, [start, end]: Bookmark["marks"]): Element[] {
+  const parts = Array.from(paragraph.getElementsByTagName("*"));
+  const inside = new Set(parts.slice(parts.indexOf(start), parts.indexOf(end)));
+  return textNodes(paragraph, "w").filter((text) => inside.has(text));
+}
+
+/** Puts marks around the first such words, if there are any. */
+export function markWords(paragraph: Element, words: string, start: Element, ...ends: Element[]): boolean {
+  const from = soughtTexts(paragraph, words).join("").indexOf(words);
+  if (from >= 0) markRange({ paragraph, from, to: from + words.length }, start, ...ends);
+  return from >= 0;
+}
+
+/** A field is renewed with all in it, so marks stand beside it. */
+function markRange({ paragraph, from, to }: Place, start: Element, ...ends: Element[]): void {
+  for (const [marks, place] of [[ends, to] as const, [[start], from] as const]) {
+    const isEnd = marks === ends;
+    const [text] = isEnd ? textsAt(paragraph, place - 1, place) : textsAt(paragraph, place, place + 1);
+    const field = listFields(paragraph).findLast(({ texts }) => texts.includes(text!));
+    const edge = field && partsBetween(field.marks[0]!, field.marks.at(-1)!).at(isEnd ? -1 : 0);
+    if (edge) {
+      const next = isEnd ? edge.nextSibling : edge;
+      for (const mark of marks) insert(edge.parentNode!, mark, next);
+      continue;
+    }
+    const all = textNodes(paragraph, "w");
+    const left = place - written(all.slice(0, all.indexOf(text!))).length;
+    text!.textContent = text!.textContent!.slice(0, left) + PLACE + text!.textContent!.slice(left);
+    putIn(paragraph, PLACE, ...marks);
+  }
+}
+
+/**
+ * Returns the texts of a paragraph as somebody looks for words in them: with raised and lowered numbers, as the reader shows them,
+ * or without. But 10⁵ is never 105.
+ */
+function soughtTexts(paragraph: Element, words: string): string[] {
+  let last = "";
+  return textNodes(paragraph, "w").map((text) => {
+    const small = withSmallSigns(text);
+    last = SMALL_SIGN.test(words) || /\d$/.test(last) ? small : (text.textContent ?? "");
+    return last;
+  });
+}
+
+/**
+ * Shows raised and lowered numbers as the reader does, also when only these `words` are looked for. What it returns makes them
+ * ordinary ones again.
+ */
+export function raiseNumbers(paragraph: Element, words?: string): () => void {
+  const all = textNodes(paragraph, "w");
+  const sought = words === undefined ? all.map(withSmallSigns) : soughtTexts(paragraph, words);
+  const before = new Map(all.map((text, index) => [text, { old: text.textContent!, now: sought[index]! }]));
+  for (const [text, { now }] of before) if (now !== text.textContent) text.textContent = now;
+  return () => {
+    for (const text of textNodes(paragraph, "w")) {
+      const { old, now } = before.get(text) ?? {};
+      const words = text.textContent!;
+      if (words === now) text.textContent = old!;
+      else if (smallTexts(text).length === 0) continue;
+      else if (SMALL_NUMBER.test(words)) text.textContent = withoutSmallSigns(words);
+      // Other words in the place of a number stand in the line.
+      else if (old !== now || SMALL_SIGN.test(words))
+        for (const height of childElements(child(text.parentNode, "w:rPr"), "w:vertAlign")) remove(height);
+    }
+  };
+}
+
+/**
+ * Removes what may be there only once: the ids of paragraphs, bookmarks, and the marks of what a comment is about. Otherwise,
+ * references and comments could end up at the copy.
+ */
+export function dropIdentity(element: Element): void {
+  for (const name of ["w:bookmarkStart", "w:bookmarkEnd", "w:commentRangeStart", "w:commentRangeEnd"] as const)
+    descendants(element, name).forEach(remove);
+  for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
+    for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
+  }
+}
+
+/** Replaces a mark in the text with that for which it stands. */
+export function putIn(paragraph: Element, mark: string, ...units: Element[]): void {
+  const text = textNodes(paragraph, "w").find((node) => node.textContent?.includes(mark))!;
+  const run = closest(text, "w:r")!;
+  const [before = "", ...after] = text.textContent!.split(mark);
+  const rest = run.cloneNode(false) as Element;
+  for (const look of childElements(run, "w:rPr")) rest.appendChild(look.cloneNode(true));
+  const followers = childElements(run).slice(childElements(run).indexOf(text) + 1);
+  rest.appendChild(create(text, "w:t", { "xml:space": "preserve" }, after.join(mark)));
+  for (const follower of followers) rest.appendChild(follower);
+  text.textContent = before;
+  insertAfter(rest, run);
+  for (const unit of units) insert(rest.parentNode!, unit, rest);
+  for (const half of [run, rest])
+    if (!half.textContent && childElements(half).every((part) => isElement(part, "w:rPr") || isElement(part, "w:t")))
+      remove(half);
+}
