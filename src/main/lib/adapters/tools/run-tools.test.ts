@@ -341,6 +341,13 @@ test("a file whose name comes from macOS is written, not a new one with the same
   expect(await readFile(join(folder, apart), "utf8")).toBe("neu");
 });
 
+test("an edit in a very long line doesn't fill the transcript with it", async () => {
+  await writeFile(join(folder, "a.ipynb"), `${"0".repeat(600_000)}old`);
+  const edit = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "edit")!;
+  const { details } = await call(edit, { path: "a.ipynb", edits: [{ oldText: "old", newText: "new" }] });
+  expect(JSON.stringify(details).length).toBeLessThan(1000);
+});
+
 test("calls that change one file at the same time keep their order", async () => {
   const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder);
   const use = (name: string, input: object) =>
