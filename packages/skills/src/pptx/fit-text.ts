@@ -66,8 +66,10 @@ export function watchTexts({ file, slides }: Deck): () => string[] {
 export function fitTitle(file: OfficeFile, slide: Slide, shape: Element): boolean {
   const box = boxOf(file, slide, shape);
   if (!box) return true;
-  const { scale, isTooLong } = fit(box, { width: 0, height: 0 });
-  const line = SCALES.find((one) => one >= 0.8 && lineOf(box, one) < box.width) ?? scale;
+  // A single line is never too high.
+  const { height } = box.measure(box.current, Number.POSITIVE_INFINITY);
+  const { scale, isTooLong } = fit(box, { width: 0, height });
+  const line = SCALES.find((one) => one >= 0.7 && lineOf(box, one) < box.width) ?? scale;
   const best = lineOf(box, box.current) < box.width ? scale : Math.min(line, scale);
   // Other programs only look at the size of the letters themselves, and would break the line.
   for (const run of best < box.current ? descendants(shape, "a:r") : []) {
@@ -79,12 +81,6 @@ export function fitTitle(file: OfficeFile, slide: Slide, shape: Element): boolea
 
 /** In points, as long as a text would be in a single line. */
 const lineOf = ({ measure }: TextBox, scale: number) => measure(scale, Number.POSITIVE_INFINITY).width;
-
-/** The same in the file's unit, with the empty space at its sides. */
-export function lineWidth(file: OfficeFile, slide: Slide, shape: Element): number {
-  const box = boxOf(file, slide, shape);
-  return box ? (lineOf(box, box.current) + 15) * EMU_PER_POINT : 0;
-}
 
 type TextBox = NonNullable<ReturnType<typeof boxOf>>;
 type TextSize = ReturnType<TextBox["measure"]>;

@@ -15,6 +15,8 @@ export const INCH = 914_400;
 const HEIGHT = 7.5;
 /** Between the content and what stands around it. */
 const GAP = 0.15;
+/** Between the edge of a text's box and its words. */
+const MARGIN = 0.1;
 
 export interface PageLook {
   /** How large an inch of the new content is on this page. */
@@ -23,7 +25,7 @@ export interface PageLook {
   kept: boolean[];
   /** Which of its texts takes the title; -1 if none does. */
   titleAt: number;
-  /** Where there is room for the title. A text box is often only as wide as the words that it had. */
+  /** Where there is room for the title. */
   head: Box;
   style: DeckStyle;
 }
@@ -128,17 +130,6 @@ function findLook({ slides }: Deck, slide: Slide, { file, width, place }: Pages)
   return { title, looks: looks.map(({ shape }) => shape) };
 }
 
-/** A text box with the room on the side where its lines end, up to the page's edge. */
-function widen({ shape, box }: Placed, slide: Slide, { file, width }: Pages): Box {
-  const { looks } = lookOf(child(shape, "p:txBody", "a:p"), textLooks(file, slide, shape).lists);
-  const left = Math.max(0, box.x - width * 0.04);
-  const right = Math.max(0, width * 0.96 - box.x - box.w);
-  const side = Math.min(left, right);
-  return inherited(looks, "algn") === "ctr"
-    ? { ...box, x: box.x - side, w: box.w + 2 * side }
-    : { ...box, w: box.w + right };
-}
-
 export function readLook(deck: Deck, slide: Slide): PageLook {
   const { file } = deck;
   const pages = measurePages(deck);
@@ -167,8 +158,18 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
   const usual = { x: width * 0.05, y: 0.45, w: width * 0.9, h: 0.9 };
   const isWide = ({ box }: Placed) => box.w > width / 2;
   const offered = title ?? inLayout.find((one) => isTitle(one) && isHead(one) && isWide(one));
-  const wanted = !offered ? usual : isTitle(offered) ? offered.box : widen(offered, slide, pages);
-  const head = freeOf(wanted);
+  const given = offered?.box ?? usual;
+  const [first] = offered ? descendants(offered.shape, "a:p") : [];
+  const isCentred =
+    offered && inherited(lookOf(first, textLooks(file, slide, offered.shape).lists).looks, "algn") === "ctr";
+  // A text box is often only as wide as the words that it had.
+  const left = isCentred ? width * 0.04 : given.x;
+  const row = !offered || isTitle(offered) ? given : { ...given, x: left, w: Math.max(given.w, width * 0.96 - left) };
+  const free = freeOf({ ...row, x: row.x + MARGIN, w: row.w - 2 * MARGIN });
+  const middle = given.x + given.w / 2;
+  const half = Math.min(middle - free.x, free.x + free.w - middle);
+  const [x, w] = isCentred && half > 0 ? [middle - half, 2 * half] : [free.x, free.w];
+  const head = { ...free, x: x - MARGIN, w: w + 2 * MARGIN };
   // The second line of a cover has no room for more.
   const rooms = contents.map((boxes) => (boxes.length > 0 ? aroundAll(boxes) : usual));
   const large = rooms.slice(0, 2).filter((box) => isLarge(box, 0.25));
@@ -176,7 +177,7 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
     ...large.sort((one, other) => other.w * other.h - one.w * one.h),
     ...(offered && isTitle(offered) ? rooms.slice(2) : []),
   ];
-  const titleRow = isWide({ shape: slide.entry, box: wanted }) ? { ...wanted, x: 0, w: width } : wanted;
+  const titleRow = row.w > width / 2 ? { ...row, x: 0, w: width } : row;
   const body = freeOf(room, titleRow);
 
   // The content lies on the uppermost shape below all of it, or on the page's ground.
