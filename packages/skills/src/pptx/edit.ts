@@ -149,14 +149,9 @@ export function changeDeck(
         const cell = childElements(rowAt(slide, shape, row), "a:tc")[column - 1];
         if (!cell) throw new Problem(`第 ${slide} 页的表格没有第 ${row} 行第 ${column} 格。`);
         const before = quoteStart(cell, "a");
-        const old = descendants(cell, "a:p").map(({ textContent }) => textContent!);
-        setLines(
-          cell,
-          splitShown(
-            operation.with,
-            old.filter((text) => text.trim()),
-          ),
-        );
+        const texts = descendants(cell, "a:p").map(({ textContent }) => textContent ?? "");
+        const old = texts.filter((text) => text.trim());
+        setLines(cell, splitShown(operation.with, old));
         return `改写第 ${slide} 页表格第 ${row} 行第 ${column} 格，原来是${before}`;
       }
       case "addRow": {

@@ -1,0 +1,179 @@
+// Citations, references and numbers as Word, Zotero, EndNote, Mendeley and Citavi write them, in paragraphs that are polished.
+import { openDocument } from "@velmora/documents/word/document.ts";
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { changeDocument, type WordOperation } from "./edit.ts";
+import { makeDocument } from "./new.ts";
+import { readDocument } from "./read.ts";
+
+const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const empty = await makeDocument("x", "-");
+
+/** Returns the new text, where each citation, reference and number stands in "{}", and what was told. */
+function change(body: string, ...operations: WordOperation[]) {
+  const document = openDocument(empty);
+  document.file.write(document.file.main, `<w:document ${W}><w:body>${body}</w:body></w:document>`);
+  const opened = openDocument(document.file.save());
+  const told = changeDocument(opened, operations).filter((line) => line.startsWith("注意"));
+  const saved = opened.file.save();
+  expectWhole(saved);
+  const after = openDocument(saved);
+  const xml = after.file.text(after.file.main);
+  expect(xml.match(/"begin"/g)?.length).toBe(xml.match(/"end"/g)?.length);
+  return {
+    text: readDocument(after, "a.docx")
+      .replace(/^.*\n\n/, "")
+      .trim(),
+    shown: showLive(xml),
+    told: told.join(),
+    xml,
+  };
+}
+
+/** Shows the text of each paragraph with its marks: {field}, «bookmark» and ^raised or lowered^. */
+const showLive = (xml: string) =>
+  xml
+    .replace(/<w:instrText.*?<\/w:instrText>/g, "")
+    .replace(/<w:fldChar w:fldCharType="separate"\/?>|<w:sdtContent>/g, "{")
+    .replace(/<w:fldChar w:fldCharType="end"\/?>|<\/w:sdtContent>/g, "}")
+    .replace(/<w:bookmarkStart[^>]*>(<\/w:bookmarkStart>)?/g, "«")
+    .replace(/<w:bookmarkEnd[^>]*>(<\/w:bookmarkEnd>)?/g, "»")
+    .replace(/<w:vertAlign[^>]*"(super|sub)script"\/?>.*?<w:t[^>]*>(.*?)<\/w:t>/g, "^$2^")
+    .replace(/<\/w:p>/g, "\n")
+    .replace(/<[^>]+>/g, "")
+    .replaceAll("^^", "")
+    .trim();
+
+const run = (text: string, look = "") => `<w:r><w:rPr>${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+const RAISED = '<w:vertAlign w:val="superscript"/>';
+const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+const order = (text: string) => `<w:r><w:instrText xml:space="preserve"> ${text} </w:instrText></w:r>`;
+const field = (instruction: string, ...result: string[]) =>
+  mark("begin") + order(instruction) + mark("separate") + result.join("") + mark("end");
+const control = (kind: string, ...content: string[]) =>
+  `<w:sdt><w:sdtPr>${kind}</w:sdtPr><w:sdtContent>${content.join("")}</w:sdtContent></w:sdt>`;
+const paragraph = (...parts: string[]) => `<w:p>${parts.join("")}</w:p>`;
+
+const ZOTERO = field("ADDIN ZOTERO_ITEM CSL_CITATION {}", ...["[", "3", "]"].map((text) => run(text, RAISED)));
+/** Its data are a field inside the order. */
+const ENDNOTE = field(
+  `ADDIN EN.CITE </w:instrText></w:r>${field("ADDIN EN.CITE.DATA")}<w:r><w:instrText>`,
+  run("(Li, 2020)"),
+);
+const MENDELEY = control('<w:tag w:val="MENDELEY_CITATION_v3_x"/>', run("[7]"));
+const CITAVI = control('<w:tag w:val="CitaviPlaceholder#x"/>', field("ADDIN CitaviPlaceholder{}", run("(王，2021)")));
+const WORD = control("<w:citation/>", field("CITATION Zha19 \\l 2052", run(" (张, 2019)")));
+
+test.each([
+  ["Zotero", ZOTERO, "[3]", "{^[3]^}"],
+  ["EndNote", ENDNOTE, "(Li, 2020)", "{}{(Li, 2020)}"],
+  ["Mendeley", MENDELEY, "[7]", "{[7]}"],
+  ["Citavi", CITAVI, "(王，2021)", "{{(王，2021)}}"],
+  ["Word", WORD, "(张, 2019)", "{{(张, 2019)}}"],
+])(
+  "a citation of %s stays alive where the new text has it, and no half is left where it hasn't",
+  (_, live, words, shown) => {
+    const body = paragraph(run("农田氮素流失严重"), live, run("，亟需治理。")) + paragraph(run("下一段。"));
+    const text = (block: number, words: string): WordOperation => ({ op: "text", block, with: words });
+    expect(change(body, text(1, `治理迫在眉睫：农田的氮流失已很严重${words}。`))).toMatchObject({
+      shown: `治理迫在眉睫：农田的氮流失已很严重${shown}。\n下一段。`,
+      told: "",
+    });
+    const moved = change(body, text(1, "亟需治理。"), { op: "insert", after: 1, text: `农田氮素流失严重${words}。` });
+    expect(moved).toMatchObject({ shown: `亟需治理。\n农田氮素流失严重${shown}。\n下一段。`, told: "" });
+    const joined = change(body, { op: "delete", block: 1 }, text(2, `农田氮素流失严重${words}。下一段。`));
+    expect(joined).toMatchObject({ shown: `农田氮素流失严重${shown}。下一段。`, told: "" });
+    const lost = change(body, text(1, "农田氮素流失严重，亟需治理。"));
+    expect(lost.told).toContain(`没有引用 “${words}”`);
+    expect(lost.xml).not.toMatch(/fldChar|instrText|<w:sdt>/);
+  },
+);
+
+const CAPTION = paragraph(
+  '<w:bookmarkStart w:id="1" w:name="_Ref6"/>',
+  run("图 "),
+  field("SEQ 图 \\* ARABIC", run("6")),
+  '<w:bookmarkEnd w:id="1"/>',
+  run(" 样点分布"),
+);
+
+test.each([
+  ["other words", "图 6 研究区与样点的分布", "«图 {6}» 研究区与样点的分布"],
+  ["another blank", "图6　样点分布图", "«图{6}»　样点分布图"],
+  ["another language", "Figure 6. Sampling sites", "«Figure {6}». Sampling sites"],
+])("a caption with %s keeps its number, and references find it", (_, text, shown) => {
+  const changed = change(CAPTION + paragraph(run("见"), field("REF _Ref6 \\h", run("图 6"))), {
+    op: "text",
+    block: 1,
+    with: text,
+  });
+  expect(changed).toMatchObject({ shown: `${shown}\n见{图 6}`, told: "" });
+});
+
+test("a caption that has lost what references show is told", () => {
+  const body = CAPTION + paragraph(run("见"), field("REF _Ref6 \\h", run("图 6")), run("。"));
+  const { told, shown } = change(
+    body,
+    { op: "text", block: 1, with: "样点分布" },
+    { op: "text", block: 2, with: "分布见图6。" },
+  );
+  expect(shown).toContain("分布见{图 6}。");
+  expect(told).toContain("别处还引用着 “图6”");
+});
+
+test("the number of a chapter is a reference only beside the same words", () => {
+  const body = paragraph(run("方法见第"), field("REF _Ref3 \\r \\h", run("3")), run("章，共 5 个样点。"));
+  const write = (text: string) => change(body, { op: "text", block: 1, with: text });
+  expect(write("共 3 个样点，方法详见第3章。").shown).toBe("共 3 个样点，方法详见第{3}章。");
+  expect(write("共 3 个样点，第 3 次采样。")).toMatchObject({
+    shown: "共 3 个样点，第 3 次采样。",
+    told: expect.stringContaining("“见第3章”"),
+  });
+});
+
+test("raised and lowered numbers are read as such, and stay so", () => {
+  const raised = (...texts: string[]) => texts.map((text) => run(text, RAISED)).join("");
+  const lowered = run("2", '<w:vertAlign w:val="subscript"/>');
+  const body = paragraph(
+    run("CO"),
+    lowered,
+    run("为3×10"),
+    raised("5"),
+    run(" m·s"),
+    raised("−", "1"),
+    run("，偏高"),
+    raised("[", "3", "]"),
+    run("，共105处。"),
+  );
+  const read = "CO₂为3×10⁵ m·s⁻¹，偏高[3]，共105处。";
+  const edit = (...operations: WordOperation[]) => change(body, ...operations);
+  const polished = edit({ op: "text", block: 1, with: "CO₂约为3×10⁶ m·s⁻¹，明显偏高[3]，共有105处。" });
+  expect(polished.shown).toBe("CO^2^约为3×10^6^ m·s^-1^，明显偏高^[3]^，共有105处。");
+  expect(edit({ op: "replace", find: "105", with: "106" }).text).toContain(read.replace("105", "106"));
+  expect(edit({ op: "replace", find: "10⁵", with: "10⁶" }).shown).toContain("10^6^ m·s");
+  expect(edit({ op: "replace", find: "CO2", with: "甲烷" }).text).toContain("甲烷为3×10⁵ m·s⁻¹");
+  const split = edit(
+    { op: "text", block: 1, with: "CO₂为3×10⁵ m·s⁻¹。" },
+    { op: "insert", after: 1, text: "偏高[3]，共105处。" },
+  );
+  expect(split.shown).toBe("CO^2^为3×10^5^ m·s^-1^。\n偏高^[3]^，共105处。");
+});
+
+test("the paragraphs of a cell stay apart, each with its own look", () => {
+  const lines = ["目标", "掌握概念", "会用工具"].map((text, index) =>
+    paragraph(`<w:pPr><w:ind w:left="${index * 100}"/></w:pPr>`, run(text)),
+  );
+  const cell = (text: string) =>
+    change(`<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${lines.join("")}</w:tc></w:tr></w:tbl><w:p/>`, {
+      op: "cell",
+      block: 1,
+      row: 1,
+      column: 1,
+      with: text,
+    });
+  const indents = (xml: string) => Array.from(xml.matchAll(/<w:ind w:left="(\d+)"/g), ([, left]) => left);
+  const longer = cell("教学目标 / 掌握基本概念 / 会用工具 / 能写报告");
+  expect(longer.text).toContain("| 教学目标 / 掌握基本概念 / 会用工具 / 能写报告 |");
+  expect(indents(longer.xml)).toEqual(["0", "100", "200", "200"]);
+  expect(indents(cell("目标\n会用工具").xml)).toEqual(["0", "100"]);
+});

@@ -1,0 +1,68 @@
+import { attribute, childElements, descendants, type Element, NAMESPACES, parseXml } from "@velmora/documents/xml.ts";
+import { expect, test } from "vitest";
+import { splitShown } from "./cell-lines.ts";
+import { type Kind, setParagraphText } from "./rich-text.ts";
+
+/** "**" is bold, "_" underlined, and what stands in "[]" is a link. */
+const LOOKS = { w: { "**": "<w:b/>", _: '<w:u w:val="single"/>' }, a: { "**": 'b="1"', _: 'u="sng"' } };
+
+function paragraphOf(text: string, kind: Kind) {
+  const runs = Array.from(
+    text.matchAll(/(\*\*|_)(.+?)\1|\[(.+?)\]|([^*_[]+)/g),
+    ([, sign = "", marked, link, plain]) => {
+      const look = LOOKS[kind][sign as "_"] ?? "";
+      const words = marked ?? link ?? plain;
+      if (kind === "w") {
+        const run = `<w:r><w:rPr>${look}</w:rPr><w:t>${words}</w:t></w:r>`;
+        return link ? `<w:hyperlink r:id="r1">${run}</w:hyperlink>` : run;
+      }
+      return `<a:r><a:rPr ${look}>${link ? '<a:hlinkClick r:id="r1"/>' : ""}</a:rPr><a:t>${words}</a:t></a:r>`;
+    },
+  );
+  const names = (["w", "a", "r"] as const).map((prefix) => `xmlns:${prefix}="${NAMESPACES[prefix]}"`).join(" ");
+  return parseXml(`<${kind}:p ${names}>${runs.join("")}</${kind}:p>`, "x").documentElement!;
+}
+
+function show(paragraph: Element, kind: Kind): string {
+  return descendants(paragraph, `${kind}:t`)
+    .map((text) => {
+      const [look] = childElements(text.parentNode, `${kind}:rPr`);
+      const names =
+        kind === "w"
+          ? childElements(look).map((one) => one.localName)
+          : [attribute(look, "b") && "b", attribute(look, "u") && "u"];
+      const isLink =
+        childElements(look, "a:hlinkClick").length > 0 || text.parentNode?.parentNode?.nodeName === "w:hyperlink";
+      const sign = names.includes("b") ? "**" : names.includes("u") ? "_" : "";
+      return isLink ? `[${text.textContent}]` : `${sign}${text.textContent}${sign}`;
+    })
+    .join("");
+}
+
+test.each([
+  ["words that are there again", "由**乙方**负责维修，费用由乙方承担。", "检修由**乙方**负责，相关费用也由乙方承担。"],
+  ["words in the place of others", "负责人：_张三_　电话：_123_", "负责人：_李四_　电话：_456_"],
+  ["some of them", "项目名称：_智慧校园建设项目_（盖章）", "项目名称：_智慧校园二期建设项目_（盖章）"],
+  ["blanks that are filled in", "甲方：_　　　　_（盖章）", "甲方：_远山公司_（盖章）"],
+  ["a field and its content in another language", "项目名称：_智慧校园_", "Project name:_ Smart Campus_"],
+  ["nothing that was there", "请**务必**按时到场参加会议", "Please be on time"],
+  ["a link", "详见[www.a.com]，或致电。", "更多内容参见[www.a.com]。"],
+  ["a link that leads elsewhere", "详见公司的网站[www.a.com]，或致电。", "详见公司的网站www.b.com，或致电。"],
+])("a new text with %s looks like the old one, in Word and on slides", (_, old, wanted) => {
+  for (const kind of ["w", "a"] as const) {
+    const paragraph = paragraphOf(old, kind);
+    setParagraphText(paragraph, kind, wanted.replace(/\*\*|[_[\]]/g, ""));
+    expect(show(paragraph, kind)).toBe(wanted);
+  }
+});
+
+test.each([
+  ["甲 / 乙", ["a", "b"], ["甲", "乙"]],
+  ["甲\n乙 / 丙", ["a", "b"], ["甲", "乙 / 丙"]],
+  ["甲 / 乙 / 丙", ["a", "b"], ["甲", "乙", "丙"]],
+  ["中 / 英 / 甲", ["a / b", "c"], ["中 / 英", "甲"]],
+  ["甲 / 乙 / 丙", ["a\nb", "c"], ["甲\n乙", "丙"]],
+  ["中 / 英", ["a"], ["中 / 英"]],
+])("“%s” in a cell of %j becomes %j", (text, old, lines) => {
+  expect(splitShown(text, old)).toEqual(lines);
+});
