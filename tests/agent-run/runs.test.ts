@@ -285,7 +285,7 @@ describe("the context", () => {
     const steps: ModelStep[] = [
       { text: `好。${filling}` },
       { tools: [{ id: "p", name: "ExitPlanMode", args: { planFile: "plan.md" } }] },
-      { ...bash("seq 1 3000"), usage: { input: 28_000 } },
+      { ...bash("yes word | head -n 3000"), usage: { input: 28_000 } },
       { text: `${filling}`, usage: { input: 28_000 } },
       { text: "done" },
     ];
