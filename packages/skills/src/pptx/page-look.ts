@@ -135,50 +135,40 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
   const pages = measurePages(deck);
   const { scale, width } = pages;
   const { parts, visible } = layersOf(file, slide.part);
+  const theme = readTheme(file, parts[2], parts);
   const { title, looks } = findLook(deck, slide, pages);
-  const place = (shapes: readonly Element[]) => pages.place(shapes, slide);
 
+  const place = (shapes: readonly Element[]) => pages.place(shapes, slide);
   const [own = [], inLayout = [], inMaster = []] = parts.map((part) => place(shapesOf(file, part)));
   const contents = [own, inLayout, inMaster].map((shapes) => shapes.filter(isContent).map(({ box }) => box));
   const isLarge = ({ w, h }: Box, share: number) => w * h > width * HEIGHT * share;
-  // What the layout has large below its own places for content is their ground.
-  const isGround = ({ box }: Placed) => isLarge(box, 0.08) && contents.flat().some((one) => shareOf(box, one) > 0.5);
-  const drawings = (part: string) => shapesOf(file, part).filter((shape) => !roleOf(shape));
-  const theme = readTheme(file, parts[2], parts);
+
+  // All that is drawn on the new pages, from the bottom up. What the layout has large below its own places for content is
+  // their ground, and what lets most of the ground through is in nobody's way.
   const colorAt = ({ shape }: Placed) => colorOf(textLooks(file, slide, shape).chain, theme);
-  /** From the bottom up. */
+  const drawings = (part: string) => shapesOf(file, part).filter((shape) => !roleOf(shape));
   const behind = place(visible.slice(1).toReversed().flatMap(drawings).flatMap(membersOf)).filter(
     (one) => !isThin(colorAt(one)),
   );
   const before = place(looks.flatMap(membersOf)).filter(({ shape }) => shape !== title?.shape);
+  const isGround = ({ box }: Placed) => isLarge(box, 0.08) && contents.flat().some((one) => shareOf(box, one) > 0.5);
   const fixed = [...behind.filter((one) => !isGround(one)), ...before].map(({ box }) => box);
   const freeOf = (room: Box, ...others: Box[]) =>
     freePart(room, [...fixed.filter((box) => shareOf(room, box) < 0.5), ...others], GAP);
 
+  // The title of a cover stands in its middle, and its second line has no room for more.
+  const offered = title ?? inLayout.find((one) => isTitle(one) && isHead(one) && one.box.w > width / 2);
   const usual = { x: width * 0.05, y: 0.45, w: width * 0.9, h: 0.9 };
-  const isWide = ({ box }: Placed) => box.w > width / 2;
-  const offered = title ?? inLayout.find((one) => isTitle(one) && isHead(one) && isWide(one));
-  const given = offered?.box ?? usual;
-  const [first] = offered ? descendants(offered.shape, "a:p") : [];
-  const isCentred =
-    offered && inherited(lookOf(first, textLooks(file, slide, offered.shape).lists).looks, "algn") === "ctr";
-  // A text box is often only as wide as the words that it had.
-  const left = isCentred ? width * 0.04 : given.x;
-  const row = !offered || isTitle(offered) ? given : { ...given, x: left, w: Math.max(given.w, width * 0.96 - left) };
-  const free = freeOf({ ...row, x: row.x + MARGIN, w: row.w - 2 * MARGIN });
-  const middle = given.x + given.w / 2;
-  const half = Math.min(middle - free.x, free.x + free.w - middle);
-  const [x, w] = isCentred && half > 0 ? [middle - half, 2 * half] : [free.x, free.w];
-  const head = { ...free, x: x - MARGIN, w: w + 2 * MARGIN };
-  // The second line of a cover has no room for more.
-  const rooms = contents.map((boxes) => (boxes.length > 0 ? aroundAll(boxes) : usual));
-  const large = rooms.slice(0, 2).filter((box) => isLarge(box, 0.25));
-  const [room = { ...usual, h: 6.4 }] = [
-    ...large.sort((one, other) => other.w * other.h - one.w * one.h),
-    ...(offered && isTitle(offered) ? rooms.slice(2) : []),
-  ];
-  const titleRow = row.w > width / 2 ? { ...row, x: 0, w: width } : row;
-  const body = freeOf(room, titleRow);
+  const { row, head } = offered ? findHead(offered, slide, pages, freeOf) : { row: usual, head: freeOf(usual) };
+  const [ofPage, ofLayout, ofMaster] = contents.map((boxes) => {
+    const all = boxes.length > 0 ? aroundAll(boxes) : usual;
+    return isLarge(all, 0.25) ? all : undefined;
+  });
+  const [larger] = [ofPage, ofLayout]
+    .flatMap((box) => box ?? [])
+    .sort((one, other) => other.w * other.h - one.w * one.h);
+  const room = larger ?? (offered && isTitle(offered) ? ofMaster : undefined) ?? { ...usual, h: 6.4 };
+  const body = freeOf(room, row.w > width / 2 ? { ...row, x: 0, w: width } : row);
 
   // The content lies on the uppermost shape below all of it, or on the page's ground.
   const ground = groundOf(file, parts, theme);
@@ -200,6 +190,22 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
       page: { ...PLAIN_STYLE.page, title: { ...PLAIN_STYLE.page.title, ...head, color: colors.colors.accent }, body },
     },
   };
+}
+
+/** The row that a title takes, and the part of it that has room for words. A centred one keeps its middle. */
+function findHead(title: Placed, slide: Slide, { file, width }: Pages, freeOf: (room: Box) => Box) {
+  const { shape, box } = title;
+  const [paragraph] = descendants(shape, "a:p");
+  const { looks } = lookOf(paragraph, textLooks(file, slide, shape).lists);
+  const isCentred = inherited(looks, "algn") === "ctr";
+  // A text box is often only as wide as the words that it had.
+  const left = isCentred ? width * 0.04 : box.x;
+  const row = isTitle(title) ? box : { ...box, x: left, w: Math.max(box.w, width * 0.96 - left) };
+  const free = freeOf({ ...row, x: row.x + MARGIN, w: row.w - 2 * MARGIN });
+  const middle = box.x + box.w / 2;
+  const half = Math.min(middle - free.x, free.x + free.w - middle);
+  const [x, w] = isCentred && half > 0 ? [middle - half, 2 * half] : [free.x, free.w];
+  return { row, head: { ...free, x: x - MARGIN, w: w + 2 * MARGIN } };
 }
 
 /** In place of a colour, which only a browser could find out. */
