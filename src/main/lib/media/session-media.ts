@@ -54,7 +54,7 @@ const ATTACHED_FILES = /<attached_files>([\s\S]*?)<\/attached_files>/;
 /** The name of a file may contain a colon. Its path is absolute. */
 const ATTACHED_FILE = /^- (.*?): ((?:[\\/]|[a-z]:[\\/]).*)$/i;
 /** Pictures that aren't sent, since no model takes them. */
-const UNSENT_PICTURE = /\.(?:hei[cf]|avif|tiff?|psd|bmp)$/i;
+const UNSENT_PICTURE = /\.(?:hei[cf]|avif|jfif|tiff?|psd|bmp)$/i;
 
 interface AttachedFile {
   label: string;

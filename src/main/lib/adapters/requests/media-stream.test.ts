@@ -23,7 +23,7 @@ const MINUTE = 60_000;
 let dataDir: string;
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), "media-stream-"));
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   onTestFinished(() => {
     vi.useRealTimers();
     rmSync(dataDir, { recursive: true });
@@ -37,14 +37,16 @@ interface Look {
 
 /**
  * Asks about five pictures. `answer` says what the model answers when it is shown some: a text, or an error. After each of
- * these minutes it thinks a little; without any it says nothing.
+ * these minutes it thinks a little; without any it says nothing. In the first minutes of an `outage` every request fails, and that of
+ * the work is repeated.
  */
 async function ask(
   answer: (look: Look) => { text?: string; error?: string; minutes?: number[] },
-  { asked = model, ...context }: Partial<MediaStreamContext> & { asked?: Model<Api> } = {},
+  { asked = model, outage = 0, ...context }: Partial<MediaStreamContext> & { asked?: Model<Api>; outage?: number } = {},
 ) {
   const looks: Look[] = [];
   let isAsked = false;
+  const restored = Date.now() + outage * MINUTE;
   const provider: StreamFn = (_model, { messages }, options = {}) => {
     const events = createAssistantMessageEventStream();
     isAsked = true;
@@ -61,7 +63,11 @@ async function ask(
     const blocks = messages.flatMap(({ content }) => (Array.isArray(content) ? (content as { type: string }[]) : []));
     const look = { pictures: blocks.filter(({ type }) => type === "image").length, options };
     if (!isWork) looks.push(look);
-    const { text, error, minutes = [0] } = isWork ? { text: JSON.stringify(messages) } : answer(look);
+    const reply = (): ReturnType<typeof answer> => {
+      if (Date.now() < restored) return { error: "503 Service Unavailable", minutes: [0.5] };
+      return isWork ? { text: JSON.stringify(messages) } : answer(look);
+    };
+    const { text, error, minutes = [0] } = reply();
     const partial = said();
     for (const minute of minutes) {
       const isLast = minute === minutes.at(-1);
@@ -88,22 +94,20 @@ async function ask(
   );
   const system = { role: "system", content: "", toolsAdded: [{ name: "read" }], timestamp: 1 };
   const messages = [system, { role: "user", content, timestamp: 1 }];
-  const stream = await withMediaLinks(
-    provider,
-    media,
-    createAssistantMessageEventStream,
-  )(asked, {
-    messages,
-  } as unknown as TranscriptContext);
+  const send = withMediaLinks(provider, media, createAssistantMessageEventStream);
   let result: AssistantMessage | undefined;
-  void stream.result().then((message) => {
-    result = message;
-  });
-  while (!result) {
-    // Only the model takes its time. The pictures are really read.
-    if (isAsked) await vi.advanceTimersByTimeAsync(MINUTE / 4);
-    await setImmediate();
-  }
+  do {
+    result = undefined;
+    const stream = await send(asked, { messages } as unknown as TranscriptContext);
+    void stream.result().then((message) => {
+      result = message;
+    });
+    while (!result) {
+      // Only the model takes its time. The pictures are really read.
+      if (isAsked) await vi.advanceTimersByTimeAsync(MINUTE / 4);
+      await setImmediate();
+    }
+  } while (outage > 0 && result.errorMessage);
   const [block] = result.content;
   return { looks, error: result.errorMessage, told: block?.type === "text" ? block.text : "" };
 }
@@ -131,6 +135,11 @@ test.each([
     expect(looks[0]!.options.reasoning).toBe(reasoning);
   },
 );
+
+test("no picture is blamed for a service that is out of order for minutes", async () => {
+  const { told } = await ask(() => ({ text: "saw it" }), { outage: 9 });
+  expect(told.match(/saw it/g)).toHaveLength(5);
+});
 
 const refusal = (cause: string) => `400 ${JSON.stringify({ error: { message: "不行", refusal: { cause } } })}`;
 

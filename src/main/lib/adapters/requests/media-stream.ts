@@ -68,7 +68,11 @@ export function withMediaLinks(
       const messages = await prepareMessages(model, context, wireOptions, inner, media, unseen);
       options?.signal?.throwIfAborted();
       const stream = await inner(model, { ...context, messages }, wireOptions);
-      for await (const event of stream) output.push(event);
+      for await (const event of stream) {
+        // The service fails without these pictures, too, so they are tried again.
+        if (event.type === "error") for (const [id, { isGuess }] of unseen) if (isGuess) unseen.delete(id);
+        output.push(event);
+      }
       output.end(await stream.result());
     };
     run().catch((error) => {
