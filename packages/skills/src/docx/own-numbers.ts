@@ -9,8 +9,9 @@ import { numberParagraphs, paragraphsOf } from "./references.ts";
 
 /** What makes a number a part of a sentence: "第五条所述", "（二）、（三）项". */
 const GOES_ON = /^(所|规定|约定|的|第|至|到|和|及|或|与|中|之|项|款|、|（|\()/;
-/** Such as in "3 个工作日内" or "3 km". A clause in English begins with a capital letter. */
-const MEASURE = /^(个|天|年|月|日|元|万|亿|千|百|人|名|位|次|份|台|件|套|张|米|小时|分钟|周|倍|[%％‰℃a-z]|[KMGT]B\b)/;
+/** Such as in "3 个工作日内", "3 km", "3.3 V 电源" or "3 May 2026". Otherwise, a clause in English begins with a capital letter. */
+const MEASURE =
+  /^(个|天|年|月|日|元|万|亿|千|百|人|名|位|次|份|台|件|套|张|米|小时|分钟|周|倍|[%％‰℃a-z]|[KMGT]B\b|[KMG]?(Hz|Pa|[VAWN])\b(?! [A-Za-z])|[A-Z][a-z]+ \d{4}\b)/;
 
 /** How much of the text is the number that Word writes before it, with the space behind it. */
 export function ownNumberIn(text: string, number: string): number {
