@@ -231,6 +231,44 @@ it("keeps a text that couldn't be saved, even if the file has changed, and saves
   expect(writes).toEqual(["新"]);
 });
 
+it.each([1, 2, 3, 4, 5])("loses no word while a person and an agent write at once: %s", async (seed) => {
+  const random = (below: number) => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % below;
+  };
+  const lines = new Map(["甲", "我一", "乙", "- 丙", "- 我二", "- 丁", "我三", "戊"].map((line) => [line, line]));
+  disk = { content: [...lines.keys()].join("\n\n").replaceAll("\n\n-", "\n-") };
+  const { editor, enter } = mount();
+  await enter();
+  const add = (text: string, name: string, word: string) => {
+    const line = lines.get(name)!;
+    lines.set(name, line + word);
+    expect(text.split("\n").filter((one) => one === line)).toHaveLength(1);
+    return text.replace(new RegExp(`^${line}$`, "m"), line + word);
+  };
+  for (let step = 0; step < 900; step++) {
+    await wait(40);
+    if (random(3) === 0) editor.changeDraft(add(editor.getView().draft, ["我一", "- 我二", "我三"][random(3)]!, "我"));
+    if (random(5) === 0) disk = { content: add(disk.content, ["甲", "乙", "- 丙", "- 丁", "戊"][random(5)]!, "他") };
+    if (random(9) === 0) {
+      const paragraph = `新${step}`;
+      disk = { content: disk.content.replace(/^(甲|乙|戊)他*$/m, `$&\n\n${paragraph}`) };
+      lines.set(paragraph, paragraph);
+    }
+    if (random(12) === 0) {
+      const [, gone] = /\n\n(新\d+)$/m.exec(disk.content) ?? [];
+      disk = { content: disk.content.replace(`\n\n${gone}`, "") };
+      lines.delete(gone!);
+    }
+    if (random(5) === 0) await editor.adoptLoadedContent(loaded(disk.content));
+    // She thinks, so that her text is saved.
+    if (random(30) === 0) await wait(1600);
+  }
+  await wait(5000);
+  expect(disk.content.split("\n").filter(Boolean).sort()).toEqual([...lines.values()].sort());
+  expect([editor.getView().draft, vi.mocked(toast.warning).mock.calls]).toEqual([disk.content, []]);
+});
+
 it("doesn't use another file with the same name, nor one that isn't UTF-8 any more", async () => {
   const { editor, enter } = mount();
   await enter();

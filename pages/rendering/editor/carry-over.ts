@@ -23,12 +23,16 @@ export function carryOver(original: string, before: string): (after: string) => 
     let tail = 0;
     while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
     return EDGES.map((edge) => {
+      // The original may have a line break where the writer has a blank.
+      const isEdge = (piece: number) => edge.test(old[piece]!) || edge.test(read[places[piece]!] ?? "");
       let [from, to] = [head, old.length - tail];
-      while (from > 0 && !edge.test(old[from - 1]!)) from--;
-      while (to < old.length && !edge.test(old[to]!)) to++;
+      while (from > 0 && !isEdge(from - 1)) from--;
+      while (to < old.length && !isEdge(to)) to++;
       // Pieces that don't exist in the original are replaced together with the edit.
       let start = startOf(from);
       while (start === undefined) start = startOf(--from);
+      // Where two Chinese lines are shown as one, the upper one goes on.
+      if (from === to && from > 0) start = endOf(from - 1) ?? start;
       let end = from === to ? start : (endOf(to - 1) ?? places[to]);
       while (end === undefined) end = places[++to];
       return [...read.slice(0, start), ...now.slice(from, now.length - old.length + to), ...read.slice(end)].join("");

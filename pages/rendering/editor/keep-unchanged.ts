@@ -19,7 +19,7 @@ export function keepUnchanged(
   const whole = write(block);
   const [before] = replaced?.nodes ?? [];
   if (!before) return whole;
-  if (replaced!.text.length > MAX_COMPARED_LENGTH) return keepLineEnds(whole, replaced!, write, references) ?? whole;
+  if (whole.length > MAX_COMPARED_LENGTH) return keepLineEnds(whole, replaced!, write, references) ?? whole;
   if (!changers.has(replaced!)) changers.set(replaced!, carryOver(replaced!.text, write(before)));
   const texts = changers.get(replaced!)!(whole);
   if (texts[0] === whole) return whole;

@@ -14,7 +14,9 @@ import { decodeText, isBinary } from "./plain-text.ts";
 const MAX_SHOWN_BYTES = 50 * 1024 * 1024;
 /** How long a program may need to write a text. */
 const WRITING_MS = 30;
-const MOST_ATTEMPTS = 4;
+const MOST_ATTEMPTS = 10;
+/** A log may grow without a pause. */
+const MOST_READ_AGAIN = 1024 * 1024;
 const MAX_DEPTH = 8;
 const MAX_FOLDERS = 500;
 const SKIPPED_FOLDERS = ["node_modules", "dist", "__pycache__", "build", "target"];
@@ -145,7 +147,8 @@ export async function readTextFile(
     const stamp = await stampFile(path);
     if (!stamp || !(await isSmallEnoughToShow(path))) return null;
     const bytes = await readFile(path);
-    if (attempt < MOST_ATTEMPTS && (await isBeingWritten(path, stamp))) {
+    const mayWait = attempt < MOST_ATTEMPTS && bytes.length < MOST_READ_AGAIN;
+    if (mayWait && (await isBeingWritten(path, stamp))) {
       await pause(WRITING_MS);
       return readTextFile(path, maxLength, attempt + 1);
     }
