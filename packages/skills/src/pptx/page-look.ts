@@ -65,8 +65,8 @@ const membersOf = (shape: Element): Element[] =>
 /** The size of a deck's pages, and where on them shapes stand. */
 function measurePages({ file }: Deck) {
   const size = child(file.xml(file.main).documentElement, "p:sldSz");
-  const scale = Number(attribute(size, "cy")) / INCH / HEIGHT;
-  const width = Number(attribute(size, "cx")) / INCH / scale;
+  const scale = Number(attribute(size, "cy") ?? 7.5 * INCH) / INCH / HEIGHT;
+  const width = Number(attribute(size, "cx") ?? 10 * INCH) / INCH / scale;
   const place = (shapes: readonly Element[], slide: Slide) =>
     shapes.flatMap((shape): Placed[] => {
       const found = placeOf(textLooks(file, slide, shape).chain);
