@@ -18,6 +18,7 @@ test.each([
   ["$\\text{利润} = 5$、$x_{ij}$、$p < 0.05$、$100\\%$", ["\\text{利润} = 5", "x_{ij}", "p < 0.05", "100\\%"]],
   ["$|x+5| < 3$、$|a| + \\|b\\|$、$P(A|B)$", ["|x+5| < 3", "|a| + \\|b\\|", "P(A|B)"]],
   ["$ \\frac{a}{b} $ 和 $ x $ 等于 $ \\text{利润} $", ["\\frac{a}{b}", "\\text{利润}"]],
+  ["$AB\\perp CD$，$mg\\sin\\theta$", ["AB\\perp CD", "mg\\sin\\theta"]],
   ["$Precision = \\frac{TP}{TP+FP}$", ["Precision = \\frac{TP}{TP+FP}"]],
 ])("finds the formulas in %s", (text, formulas) => expect(findFormulas(text)).toEqual(formulas));
 

@@ -55,13 +55,9 @@ function markSigns(text: string): string {
   for (const { source, latex, start } of findFormulas(shown)) {
     const end = start + source.length;
     const isSeen = isFormula(latex, { before: shown.charAt(start - 1), after: shown.slice(end, end + 3) });
-    if (!/^\$[^$]/.test(source) || (isSeen && !BARS.test(latex))) continue;
-    const formula = text.slice(start + 1, end - 1).trim();
-    marked +=
-      text.slice(done, start) + markFormula(formula.replace(new RegExp(BARS, "g"), (bars) => hideSigns(bars, /\|/g)));
+    if (!/^\$[^$]/.test(source) || (isSeen && !latex.includes("|"))) continue;
+    marked += text.slice(done, start) + markFormula(hideSigns(latex.trim(), /\|/g));
     done = end;
   }
   return marked + text.slice(done);
 }
-
-const BARS = /\|(?! )[^|]+(?<! )\|/;
