@@ -61,7 +61,12 @@ test("formulas are typeset, and no line begins with the mark behind one", () => 
   expect(html).toContain('<span class="katex-display">');
   expect(html).toContain("font/woff2");
   expect(makePage("得 $$\\begin{align}x&=1\\end{align}$$ 完", "-").html).toContain("katex-display");
+  expect(makePage("$\\ce{H2O}$", "-").html).toContain("katex");
   expect(makePage("甲", "-").html).not.toContain("katex");
+});
+
+test("long lists have room for their numbers", () => {
+  expect(makePage("99. 甲\n100. 乙", "-").html).toContain('<ol start="99" style="padding-left:2.3em">');
 });
 
 test("texts can also be read with Node.js 20, which lacks what the library needs", async () => {

@@ -165,6 +165,10 @@ test.each([
   ["**解** $=\\frac{3}{2}$，$A\\cap B=$ ____", "解 =3/2，A∩B= ____"],
   ["$x\\in\\mathbf{N}^*$，$f''(x)$，$\\frac12ab\\sin C$", "x∈N*，f″(x)，1/2ab sin C"],
   ["$\\sqrt[3]{8}$，$\\frac{1}{2a}$，$\\frac12a$，$\\xrightarrow{\\text{点燃}}$", "³√8，1/(2a)，1/2a，→(点燃)"],
+  ["$1\\frac12$，$\\sqrt{2gh}$，$e^{i\\pi}$，$\\sum_{i=1}^n a_i$", "1 1/2，√(2gh)，e^(iπ)，∑ᵢ₌₁ⁿ aᵢ"],
+  ["$\\ce{2MnO4- + SO4^2- ->[点燃][\\Delta] H2 ^ + CuSO4*5H2O}$", "2MnO₄⁻+SO₄²⁻→(点燃)(Δ)H₂↑+CuSO₄⋅5H₂O"],
+  ["$a\\lt b$，$\\ce{A}\\xlongequal{\\Delta}\\ce{B v}$", "a<b，A==(Δ)B↓"],
+  ["$$x=5 \\\\ y=6$$", "x=5; y=6"],
   // Because of the first one, the others are formulas, too.
   ["$ f=\\mu mg $，$ P $，$CO_2$，$F=qvB$，$ 5 or $ 6", "f=μmg，P，CO₂，F=qvB，$ 5 or $ 6"],
 ])("formulas are read, and said in one line where a place has only words: %s", (draft, words) => {
@@ -186,9 +190,7 @@ test("the bars of a formula don't part cells, and code keeps its signs", () => {
 });
 
 test("formulas that can't be set are refused together, each with its reason", () => {
-  expect(() => read("$\\frac{1}{2$ 与 $x^2$ 与 $\\ce{H2O}$")).toThrow(
-    /\\frac\{1\}\{2\$（.*closing.*\$\\ce\{H2O\}\$（unknown/,
-  );
+  expect(() => read("$\\frac{1}{2$ 与 $x^2$ 与 $\\foo$")).toThrow(/\\frac\{1\}\{2\$（.*closing.*\$\\foo\$（unknown/);
 });
 
 test.each([
