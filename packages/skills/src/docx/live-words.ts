@@ -37,8 +37,8 @@ interface Place {
 }
 
 interface LiveWords extends OldWords {
-  /** Raised and lowered ones are small. */
-  kind: "reference" | "caption" | "link" | "small";
+  /** Raised and lowered ones are small. Links, dates and the like come back as well, but nobody is told that they are lost. */
+  kind: "reference" | "caption" | "small" | "other";
   /** What is put back. */
   copy: Element[];
   isAlive(): boolean;
@@ -56,6 +56,9 @@ export const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentRef
 export const FIELD_MARKS = ["w:fldChar", "w:instrText"] as const;
 const SMALL_SIGN = /[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]/;
 const SMALL_NUMBER = /^[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋.,;，、；~\s]+$/;
+/** Content controls with a citation have no order. The numbers of pages in a table of contents are no references. */
+const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE|STYLE)?REF\b|PAGEREF (?!\s*_Toc))/;
+const LABEL = /^([图表式章节条]|[A-Z][a-z]+)$/;
 const NUMBER = /^[\d.,\s–-]+$/;
 /** So many characters beside "图 6" tell that a paragraph has become the caption, and doesn't only mention it. */
 const CAPTION = 4;
@@ -192,35 +195,38 @@ const nameOf = (words: OldWords) =>
 
 /** Returns where the words begin if they stand beside others that were there before, `near` of them at least. */
 function findBeside(words: OldWords, text: string, places: readonly number[], near: number): number[] {
-  const { old, from, to } = words;
+  const { from, to } = words;
   const start = places.indexOf(from);
   let [first, last] = [start, start];
   while (first > 0 && places[first - 1] === places[first]! - 1) first--;
   while (places[last + 1] === places[last]! + 1) last++;
   const isThere = start >= 0 && last - start >= to - from - 1 && last - first + 1 >= to - from + near;
-  if (!isThere || !NUMBER.test(wordsOf(words))) return isThere ? [start] : [];
-  // "3" is the same one in "第3章", but not in "3 个样点".
-  const [before, now] = [old.slice(0, from), text.slice(0, start)].map(
-    (part) => /(?:[a-z]+|\p{L})[^\p{L}\d]*$/iu.exec(part)?.[0],
-  );
-  const [after, next] = [old.slice(to), text.slice(start + to - from)].map(
-    (part) => /^\s*\p{Script=Han}/u.exec(part)?.[0],
-  );
-  const isAlone = [before, now, after, next].every((word) => word === undefined);
-  const [isBefore, isAfter] = [before !== undefined && before === now, after !== undefined && after === next];
-  const isSame = before === "第" ? isBefore && isAfter : isBefore || isAfter || isAlone;
-  return isSame ? [start] : [];
+  return isThere && isSameNumber(words, text, start) ? [start] : [];
 }
 
-/** Returns where the words stand, but not as a part of longer ones. Any number may be "3", but the first is that of a caption. */
+/** Whether the words aren't a mere number, or that of the same thing: "3" in "第3章", and not in "3 个样点". */
+function isSameNumber(words: OldWords, text: string, start: number): boolean {
+  const { old, from, to } = words;
+  if (!NUMBER.test(wordsOf(words))) return true;
+  const wordBefore = (part: string) => /([a-z]+|\p{L})[^\p{L}\d]*$/iu.exec(part)?.[1];
+  const wordAfter = (part: string) => /^[^\p{L}\d]*([a-z]+|\p{L})/iu.exec(part)?.[1];
+  const [before, after] = [wordBefore(old.slice(0, from)), wordAfter(old.slice(to))];
+  const [now, next] = [wordBefore(text.slice(0, start)), wordAfter(text.slice(start + to - from))];
+  if (before === now && after === next) return true;
+  const isLabel = (one: string | undefined, other: string | undefined) => one === other && LABEL.test(one ?? "");
+  return (before === "第") === (now === "第") && (isLabel(before, now) || isLabel(after, next));
+}
+
+/** Returns where the words stand, but not as a part of longer ones. The first such number is that of a caption. */
 function findWhole(words: OldWords, text: string): number[] {
   const wanted = wordsOf(words);
-  if (NUMBER.test(wanted) && !("kind" in words && words.kind === "caption")) return [];
+  const isCaption = "kind" in words && words.kind === "caption";
   const starts = Array.from(text.split("").keys()).filter((start) => text.startsWith(wanted, start));
   return starts.filter((start) => {
     const [before, after] = [text.slice(0, start), text.slice(start + wanted.length)];
     // A raised number is a source behind a word, and a power behind a unit.
     if (SMALL_NUMBER.test(wanted)) return /(\p{Script=Han}|\p{L}{4}|\p{P})$/u.test(before);
+    if (!isCaption && !isSameNumber(words, text, start)) return false;
     return !(/\w$/.test(before) && /^\w/.test(wanted)) && !(/^\w/.test(after) && /\w$/.test(wanted));
   });
 }
@@ -247,8 +253,7 @@ function listLiveWords(paragraph: Element): LiveWords[] {
 
   function add(kind: LiveWords["kind"], given: readonly Element[], marks: Element[], parts: readonly Element[]): void {
     const texts = all.filter((text) => given.includes(text));
-    const isWhole = shown(texts).trim() === shown(all).trim();
-    if (!shown(texts).trim() || taken.has(texts[0]!) || (kind === "link" && isWhole)) return;
+    if (!shown(texts).trim() || taken.has(texts[0]!)) return;
     for (const text of texts) taken.add(text);
     const before = written(texts);
     const isAlive = () => [...marks, ...texts].every(isPresent) && written(texts) === before;
@@ -257,8 +262,10 @@ function listLiveWords(paragraph: Element): LiveWords[] {
 
   // Each comes before those inside it.
   for (const { instruction, texts, marks } of listFields(paragraph).reverse()) {
-    const kind = /^\s*HYPERLINK\b/.test(instruction) ? "link" : /^\s*SEQ\b/.test(instruction) ? "caption" : "reference";
-    if (!/^\s*FORM/.test(instruction)) add(kind, texts, marks, partsBetween(marks[0]!, marks.at(-1)!));
+    // A link around all words keeps the new ones.
+    const isKept = /^\s*HYPERLINK\b/.test(instruction) && shown(texts).trim() === shown(all).trim();
+    const kind = /^\s*SEQ\b/.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
+    if (!isKept && !/^\s*FORM/.test(instruction)) add(kind, texts, marks, partsBetween(marks[0]!, marks.at(-1)!));
   }
   for (const text of all) {
     const texts = smallTexts(text);

@@ -270,6 +270,7 @@ function findLooks(
     places[colon] = oldColon;
   }
 
+  const there = new Set(places);
   /** The look of new words between two that were there before. */
   function lookBetween(before: number, after: number, words: string): Element {
     const [left, right] = [owners[before], owners[after]];
@@ -277,9 +278,10 @@ function findLooks(
     if (link && link === otherLink) return left!;
     const canBeLike = (node: Element) =>
       !linkOf(node, kind) && !apart.includes(node) && (SMALL.test(words) || !isSmall(node, kind));
-    const replaced = Map.groupBy(owners.slice(before + 1, Math.max(after, 0)).filter(canBeLike), (node) =>
-      looks.get(node),
+    const gone = owners.filter(
+      (node, place) => place > before && place < after && !there.has(place) && canBeLike(node),
     );
+    const replaced = Map.groupBy(gone, (node) => looks.get(node));
     const [most] = [...replaced.values()].sort((one, other) => other.length - one.length);
     if (most) return most[0]!;
     const isWithin = left && (!right || looks.get(left) === looks.get(right));
