@@ -50,3 +50,13 @@ test("a server that never says it delays no answer", async () => {
   expect(Date.now() - start).toBeLessThan(2500);
   expect(await lengths()).toContain(32_768);
 });
+
+test("a server that doesn't know how much it reads isn't asked after each answer", async () => {
+  const { ask, server } = await openWith("ollama");
+  server.setWindow(Number.NaN);
+  await ask();
+  await expect.poll(() => server.asked).toHaveLength(4);
+  await ask();
+  await ask("named");
+  expect(server.asked).toHaveLength(4);
+});

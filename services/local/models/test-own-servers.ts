@@ -99,9 +99,11 @@ export async function startOwnServer(name: OwnServerKind, options: OwnServerOpti
   const { place, tell, elsewhere, overflow }: Kind = KINDS[name];
   const { path = "", answer } = options;
   const sizes: number[] = [];
+  const asked: string[] = [];
   let loaded: string | undefined;
   const handle = async (incoming: IncomingMessage, response: ServerResponse) => {
     if (incoming.method === "GET") {
+      asked.push(incoming.url!);
       if (options.isSilent) return;
       const isPlace = incoming.url!.replace(/\?.*/, "") === path + place;
       const [status, said] = isPlace && loaded ? [200, tell(loaded, options.window)] : elsewhere;
@@ -124,6 +126,8 @@ export async function startOwnServer(name: OwnServerKind, options: OwnServerOpti
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}/v1`,
     /** How much of each question was read. */
     sizes,
+    /** The paths at which somebody wanted to know how much it reads. */
+    asked,
     /** Loads the model anew. */
     setWindow(window: number) {
       options.window = window;
