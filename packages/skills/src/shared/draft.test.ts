@@ -169,6 +169,7 @@ test.each([
   ["$\\ce{2MnO4- + SO4^2- ->[点燃][\\Delta] H2 ^ + CuSO4*5H2O}$", "2MnO₄⁻+SO₄²⁻→(点燃)(Δ)H₂↑+CuSO₄⋅5H₂O"],
   ["$a\\lt b$，$\\ce{A}\\xlongequal{\\Delta}\\ce{B v}$", "a<b，A==(Δ)B↓"],
   ["$$x=5 \\\\ y=6$$", "x=5; y=6"],
+  ["$f=\\begin{cases}\n\\frac{\\sqrt3}{2}\\\\\n2\\end{cases}$", "f={√3/2; 2"],
   // Because of the first one, the others are formulas, too.
   ["$ f=\\mu mg $，$ P $，$CO_2$，$F=qvB$，$ 5 or $ 6", "f=μmg，P，CO₂，F=qvB，$ 5 or $ 6"],
 ])("formulas are read, and said in one line where a place has only words: %s", (draft, words) => {
