@@ -99,6 +99,11 @@ test("lines, slides and numbers begin where the draft says", async () => {
   expect(numbers.map((number) => attribute(number, "startAt"))).toEqual(["3"]);
 });
 
+test("a page that shows a formula doesn't begin a chapter", async () => {
+  // Chapters have no number.
+  expect(read((await makeDeck("# 解法\n\n---\n# 公式\n\n$$x=1$$", "-")).bytes)).toContain("x=1\n[3] 页码：2");
+});
+
 test("tasks of a list show whether they are done", async () => {
   const { file } = openDeck((await makeDeck("# 通知\n\n副题\n---\n# 任务\n\n- [x] 合同\n- [ ] 报销", "-")).bytes);
   const texts = descendants(file.xml("ppt/slides/slide2.xml"), "a:t").map((text) => text.textContent);

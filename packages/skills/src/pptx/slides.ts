@@ -1,7 +1,7 @@
 // Reads a draft as slides: "---" parts them, and what a slide holds decides how it is laid out.
 import type { Code, Heading, Image, Nodes, RootContent, Table } from "mdast";
 import { Problem } from "../shared/commands.ts";
-import { commentText, type Draft, isChart, plainText } from "../shared/draft.ts";
+import { commentText, type Draft, isChart, loneFormula, plainText } from "../shared/draft.ts";
 
 export interface SlideDraft {
   title: string;
@@ -33,7 +33,9 @@ export function layoutOf(slide: SlideDraft, index: number): "封面" | "章节" 
   const { texts, table, chart, pictures, cards } = slide;
   if (table || chart || pictures.length > 0 || cards.length > 0) return "图表";
   if (index === 0 && !texts.some(({ type }) => type === "list")) return "封面";
-  const isShort = texts.every(({ type }) => type === "paragraph") && texts.map(plainText).join("\n").length <= 40;
+  const isShort =
+    texts.every((node) => node.type === "paragraph" && !loneFormula(node)) &&
+    texts.map(plainText).join("\n").length <= 40;
   return isShort ? "章节" : "正文";
 }
 
