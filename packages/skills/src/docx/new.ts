@@ -1,6 +1,6 @@
 // Makes a Word document from a Markdown draft. Its looks are real styles, so that people can go on working with it in Word.
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
-import { estimatePageNumbers } from "docx/layout";
+import { estimatePageNumbers, estimatePageNumbersWith } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
 import {
   DOCUMENT_SETTINGS,
@@ -44,6 +44,8 @@ export async function makeDocument(
   const width = (isLandscape ? PAGE.height : PAGE.width) - margin.left - margin.right;
   const frame = { ...look, words, file, width, height: 11000, warn };
   const { blocks, footnotes } = createBlocks(content, frame, isOfficial ? signature(settings) : []);
+  if (isOn(settings.toc) && hasFormula(content))
+    warn("有公式，目录的页码是估计的。请用户在 Word 里右击目录，选“更新域”");
   const title = settings.title && inOneLine(settings.title);
   const head = header(settings.header ?? (isOfficial ? "" : (title ?? "")));
 
@@ -55,7 +57,8 @@ export async function makeDocument(
     numbering: look.numbering,
     evenAndOddHeaderAndFooters: isOfficial,
     footnotes,
-    pageNumbers: estimatePageNumbers,
+    // The height of a formula can only be guessed. Otherwise, all headings behind one would have no page.
+    pageNumbers: hasFormula(content) ? estimatePageNumbersWith({ guess: true }) : estimatePageNumbers,
     sections: [
       {
         properties: {
