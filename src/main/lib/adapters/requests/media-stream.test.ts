@@ -95,9 +95,8 @@ async function ask(
   const system = { role: "system", content: "", toolsAdded: [{ name: "read" }], timestamp: 1 };
   const messages = [system, { role: "user", content, timestamp: 1 }];
   const send = withMediaLinks(provider, media, createAssistantMessageEventStream);
-  let result: AssistantMessage | undefined;
-  do {
-    result = undefined;
+  const request = async (): Promise<AssistantMessage> => {
+    let result: AssistantMessage | undefined;
     const stream = await send(asked, { messages } as unknown as TranscriptContext);
     void stream.result().then((message) => {
       result = message;
@@ -107,7 +106,10 @@ async function ask(
       if (isAsked) await vi.advanceTimersByTimeAsync(MINUTE / 4);
       await setImmediate();
     }
-  } while (outage > 0 && result.errorMessage);
+    return result;
+  };
+  let result = await request();
+  while (outage > 0 && result.errorMessage) result = await request();
   const [block] = result.content;
   return { looks, error: result.errorMessage, told: block?.type === "text" ? block.text : "" };
 }
