@@ -138,11 +138,10 @@ test("aligned equations are a table, which LibreOffice also shows, and keep thei
   ]);
 });
 
-test("a formula in a heading also stands in the contents", async () => {
-  const bytes = await makeDocument("---\ntoc: 是\n---\n## 甲 $x^2$\n\n$y$\n\n## 丙", "-");
+test("a formula in a heading also stands in the contents, and headings behind one have their page", async () => {
+  const bytes = await makeDocument("---\ntoc: 是\n---\n## 甲 $x^2$\n\n$y$，20℃\n\n<!-- 分页 -->\n\n## 丙", "-");
   expect(read(bytes).match(/甲 x²/g)).toHaveLength(2);
-  // Also behind a formula, there is a page.
-  expect(read(bytes)).toMatch(/丙\s+1\n/);
+  expect(read(bytes)).toMatch(/丙\s+2\n/);
 });
 
 test("the end of a scene is an empty line, but not above a heading", async () => {

@@ -1,6 +1,6 @@
 // Makes a Word document from a Markdown draft. Its looks are real styles, so that people can go on working with it in Word.
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
-import { estimatePageNumbers, estimatePageNumbersWith } from "docx/layout";
+import { estimatePageNumbersWith } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
 import {
   DOCUMENT_SETTINGS,
@@ -57,8 +57,8 @@ export async function makeDocument(
     numbering: look.numbering,
     evenAndOddHeaderAndFooters: isOfficial,
     footnotes,
-    // The height of a formula can only be guessed. Otherwise, all headings behind one would have no page.
-    pageNumbers: hasFormula(content) ? estimatePageNumbersWith({ guess: true }) : estimatePageNumbers,
+    // Otherwise, all headings behind a formula, "℃" or "Ⅱ" would have no page.
+    pageNumbers: estimatePageNumbersWith({ guess: true }),
     sections: [
       {
         properties: {
