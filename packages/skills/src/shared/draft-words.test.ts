@@ -14,8 +14,8 @@ test.each([
     ["Contents", "Table 1. Sales"],
   ],
   [
-    "a Chinese text with more code than words",
-    `---\ntitle: 脚本\ntoc: 是\n---\n# 用法\n\n先运行它。\n\n\`\`\`\n${"return the sum of all values\n".repeat(9)}\`\`\`\n\n表：额\n\n${TABLE}`,
+    "a Chinese text with more code and formulas than words",
+    `---\ntitle: 脚本\ntoc: 是\n---\n# 用法\n\n先运行它。${"$\\sin AB$，".repeat(20)}\n\n\`\`\`\n${"return the sum of all values\n".repeat(9)}\`\`\`\n\n表：额\n\n${TABLE}`,
     ["目录", "表 1　额"],
   ],
 ])("%s gets words in its own language", async (_, draft, words) => {

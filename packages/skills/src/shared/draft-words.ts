@@ -33,8 +33,8 @@ const ENGLISH: DraftWords = {
 export const wordsFor = (title: string | undefined, content: Root): DraftWords =>
   isHardlyChinese(`${title ?? ""} ${textOf(content)}`) ? ENGLISH : CHINESE;
 
-/** Programs are English everywhere. */
+/** Programs and formulas are the same everywhere. */
 function textOf(node: Nodes): string {
-  if (node.type === "code" && !isChart(node)) return "";
+  if (node.type === "formula" || (node.type === "code" && !isChart(node))) return "";
   return "children" in node ? node.children.map(textOf).join(" ") : plainText(node);
 }
