@@ -67,7 +67,7 @@ export class ChatInbox {
     const kept = this.#pending.add(chatId, received);
     if (kept.length > 0 && !this.#waits.has(chatId)) {
       const sealed = sealAddress(returnAddress);
-      const wait = { chatId, since: Date.now(), senderId, returnAddress: sealed, isForText: true };
+      const wait = { chatId, senderId, returnAddress: sealed, isForText: true };
       this.#waits.set(chatId, { ...wait, ...this.#bot.waits.begin(wait) });
     }
     return kept;

@@ -15,10 +15,13 @@ export interface ChatWait {
   chatId: string;
   /** Absent while the message waits in line. */
   sessionId?: string;
-  /** The chat has sent attachments, which wait for its next text in memory. */
+  /** When the chat began to wait for a run. The message that is being answered was saved after that. */
+  since?: number;
+  /**
+   * The chat has sent attachments, which wait for its next text in memory. Then there is no `since`, so that earlier versions of
+   * the program pass over the entry. They would tell the chat of an interrupted run.
+   */
   isForText?: boolean;
-  /** When the chat began to wait. The message that is being answered was saved after that. */
-  since: number;
   /** Who has written. If the owner has removed the sender from the list meanwhile, nothing is sent. */
   senderId?: string;
   /** What the platform needs for a later answer, encrypted. Only some platforms have it. */
@@ -177,7 +180,7 @@ export class ChatWaits {
 }
 
 function isStoredWait(value: unknown): value is StoredWait {
-  if (!isRecord(value) || typeof value.since !== "number") return false;
+  if (!isRecord(value) || (typeof value.since !== "number" && !value.isForText)) return false;
   const { id, start, chatId, sessionId = "", senderId = "", returnAddress = "", cardId = "" } = value;
   return [id, start, chatId, sessionId, senderId, returnAddress, cardId].every((field) => typeof field === "string");
 }
@@ -200,7 +203,7 @@ export function untilRunEnds(
 /** Reads from the transcript how a run has ended, and what it has said. */
 export function readStoredEnd(
   sessions: Pick<AgentServices["sessions"], "getAgentSessionMeta" | "latestMessages">,
-  { sessionId = "", since }: ChatWait,
+  { sessionId = "", since = 0 }: ChatWait,
 ): { outcome: RunOutcome; messages: SDKMessage[] } {
   const session = sessions.getAgentSessionMeta(sessionId);
   const messages = session ? messagesOfRun(sessions.latestMessages(sessionId), since) : [];

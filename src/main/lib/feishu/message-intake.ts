@@ -118,7 +118,7 @@ export class MessageIntake {
     if (!text) {
       this.#pending.set(chatId, attachments);
       if (!this.#waits.has(chatId)) {
-        const wait = { chatId, since: Date.now(), senderId: senderOpenId, isForText: true };
+        const wait = { chatId, senderId: senderOpenId, isForText: true };
         this.#waits.set(chatId, this.#context.waits.begin(wait));
       }
       return messenger.post(
