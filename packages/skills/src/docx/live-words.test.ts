@@ -110,6 +110,16 @@ test.each([
   expect(changed).toMatchObject({ shown: `${shown}\n见{图 6}`, told: "" });
 });
 
+test("a translated reference is called like the translated caption", () => {
+  const body = paragraph(run("分布见"), field("REF _Ref6 \\h", run("图 6")), run("。")) + CAPTION;
+  const changed = change(
+    body,
+    { op: "text", block: 1, with: "Figure 6 shows the sites." },
+    { op: "text", block: 2, with: "Figure 6. Sampling sites" },
+  );
+  expect(changed).toMatchObject({ shown: "{Figure 6} shows the sites.\n«Figure {6}». Sampling sites", told: "" });
+});
+
 test("a caption that has lost what references show is told", () => {
   const body = CAPTION + paragraph(run("见"), field("REF _Ref6 \\h", run("图 6")), run("。"));
   const { told, shown } = change(

@@ -8,6 +8,7 @@ import {
   childElements,
   closest,
   create,
+  type Document,
   descendants,
   type Element,
   insert,
@@ -39,6 +40,8 @@ interface Place {
 interface LiveWords extends OldWords {
   /** Raised and lowered ones are small. Links, dates and the like come back as well, but nobody is told that they are lost. */
   kind: "reference" | "caption" | "small" | "other";
+  /** The bookmark whose words a reference shows. */
+  target: string | undefined;
   /** What is put back. */
   copy: Element[];
   isAlive(): boolean;
@@ -58,6 +61,9 @@ const SMALL_SIGN = /[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]/;
 const SMALL_NUMBER = /^[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋.,;，、；~\s]+$/;
 /** Content controls with a citation have no order. The numbers of pages in a table of contents are no references. */
 const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE|STYLE)?REF\b|PAGEREF (?!\s*_Toc))/;
+const LINK = /^\s*HYPERLINK\b/;
+/** A reference that shows the words in a bookmark, and not the number of its paragraph or page. */
+const WORDS_OF = /^\s*REF\s+"?([^"\s\\]+)(?!.*\\[rnwp])/;
 const LABEL = /^([图表式章节条]|[A-Z][a-z]+)$/;
 const NUMBER = /^[\d.,\s–-]+$/;
 /** So many characters beside "图 6" tell that a paragraph has become the caption, and doesn't only mention it. */
@@ -140,7 +146,7 @@ export function watchLiveWords() {
         if (!isOwn && !isBeside && words.kind !== "reference") return true;
         const place = findPlace(words, isOwn, isBeside, !isOwn && words.kind === "caption" ? CAPTION : 0);
         if (place) putWords(place, words.copy, words.kind === "small");
-        if (place) kept.add(wordsOf(words));
+        if (place) kept.add(nameOf(words));
         return !place;
       });
 
@@ -155,9 +161,21 @@ export function watchLiveWords() {
       if (place) markRange(place, ...marks);
       return !place && isReferredTo(words);
     });
+    lost = lost.filter((words) => {
+      // In a translation, "图 2" is called "Figure 2" now.
+      const name = words.target && findBookmark(words.paragraph.ownerDocument!, words.target);
+      const { joined: old } = join(name || "");
+      const renamed = { ...words, old, from: 0, to: old.length };
+      const place = old && (findPlace(renamed, true, false) ?? findPlace(renamed, false, false));
+      if (!place) return true;
+      for (const [index, text] of words.copy.flatMap((part) => descendants(part, "w:t")).entries())
+        text.textContent = index === 0 ? name! : "";
+      putWords(place, words.copy, false);
+      return false;
+    });
     const names = (all: readonly OldWords[]) => [...new Set(all.map((words) => `“${nameOf(words)}”`))].join("、");
     const told = lost.filter(
-      (words) => /^(ref|cap)/.test(words.kind) && !deleted.has(words.paragraph) && !kept.has(wordsOf(words)),
+      (words) => /^(ref|cap)/.test(words.kind) && !deleted.has(words.paragraph) && !kept.has(nameOf(words)),
     );
     return [
       ...(told.length > 0
@@ -178,6 +196,14 @@ function isReferredTo({ paragraph, name }: Bookmark): boolean {
   const orders = [...simple, ...descendants(document, "w:instrText").map(({ textContent }) => textContent)].join("");
   const [, ...references] = orders.split(/\bREF\s+"?/);
   return references.some((order) => order.split(/["\s\\]/, 1)[0] === name && !/\\[rnwp]/.test(order));
+}
+
+/** Returns the words in a bookmark. */
+function findBookmark(document: Document, name: string): string | undefined {
+  const start = descendants(document, "w:bookmarkStart").find((mark) => attribute(mark, "w:name") === name);
+  const paragraph = start && closest(start, "w:p");
+  const bookmark = paragraph && listBookmarks(paragraph).find((one) => one.name === name);
+  return bookmark?.written.trim();
 }
 
 /** The label of a caption may have other words, such as "Figure 1" in place of "图 1". */
@@ -248,37 +274,31 @@ function textsAt(paragraph: Element, from: number, to: number): Element[] {
 
 function listLiveWords(paragraph: Element): LiveWords[] {
   const all = textNodes(paragraph, "w");
-  const found: LiveWords[] = [];
+  const isWhole = (texts: readonly Element[]) => shown(texts).trim() === shown(all).trim();
+  // Each comes before those inside it. A link around all words keeps the new ones.
+  const fields = listFields(paragraph)
+    .reverse()
+    .filter(({ instruction, texts }) => !/^\s*FORM/.test(instruction) && !(LINK.test(instruction) && isWhole(texts)))
+    .map(({ instruction, texts, marks }) => {
+      const kind = /^\s*SEQ\b/.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
+      const parts = partsBetween(marks[0]!, marks.at(-1)!);
+      return { kind, texts, marks, parts, target: WORDS_OF.exec(instruction)?.[1] } as const;
+    });
+  const small = all.map(smallTexts).filter((texts) => SMALL_SIGN.test(shown(texts)) || /^[[【]/.test(shown(texts)));
+  const numbers = small.map((texts) => {
+    const parts = texts.map((text) => closest(text, "w:r")!);
+    return { kind: "small", texts, marks: [], parts, target: undefined } as const;
+  });
   const taken = new Set<Element>();
-
-  function add(kind: LiveWords["kind"], given: readonly Element[], marks: Element[], parts: readonly Element[]): void {
+  return [...fields, ...numbers].flatMap(({ kind, texts: given, marks, parts, target }) => {
     const texts = all.filter((text) => given.includes(text));
-    if (!shown(texts).trim() || taken.has(texts[0]!)) return;
+    if (!shown(texts).trim() || taken.has(texts[0]!)) return [];
     for (const text of texts) taken.add(text);
     const before = written(texts);
     const isAlive = () => [...marks, ...texts].every(isPresent) && written(texts) === before;
-    found.push({ ...locate(paragraph, texts), kind, copy: copyParts(parts, texts, marks.length > 0), isAlive });
-  }
-
-  // Each comes before those inside it.
-  for (const { instruction, texts, marks } of listFields(paragraph).reverse()) {
-    // A link around all words keeps the new ones.
-    const isKept = /^\s*HYPERLINK\b/.test(instruction) && shown(texts).trim() === shown(all).trim();
-    const kind = /^\s*SEQ\b/.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
-    if (!isKept && !/^\s*FORM/.test(instruction)) add(kind, texts, marks, partsBetween(marks[0]!, marks.at(-1)!));
-  }
-  for (const text of all) {
-    const texts = smallTexts(text);
-    const words = shown(texts);
-    if (SMALL_SIGN.test(words) || /^[[【]/.test(words))
-      add(
-        "small",
-        texts,
-        [],
-        texts.map((one) => closest(one, "w:r")!),
-      );
-  }
-  return found;
+    const copy = copyParts(parts, texts, marks.length > 0);
+    return [{ ...locate(paragraph, texts), kind, target, copy, isAlive }];
+  });
 }
 
 /** The parts of a paragraph from one mark to another. */
@@ -385,6 +405,7 @@ function soughtTexts(paragraph: Element, words: string): string[] {
 export function raiseNumbers(paragraph: Element, words?: string): () => void {
   const all = textNodes(paragraph, "w");
   const sought = words === undefined ? all.map(withSmallSigns) : soughtTexts(paragraph, words);
+  if (all.every((text, index) => text.textContent === sought[index])) return () => {};
   const before = new Map(all.map((text, index) => [text, { old: text.textContent!, now: sought[index]! }]));
   for (const [text, { now }] of before) if (now !== text.textContent) text.textContent = now;
   return () => {

@@ -34,8 +34,6 @@ import {
   watchLiveWords,
 } from "./live-words.ts";
 
-export { markWords };
-
 /** The marks in a text that is read. For a formula, the part with its content may be left out. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
 /** A formula that isn't in the document, or with another content. It would become a text that looks like a formula. */
