@@ -183,6 +183,16 @@ test.each(["从 $5 涨到 $10，$HOME/bin:$PATH，=SUM($B$2:$B$9)", "王磊\\[J\
   },
 );
 
+test("a line right below a sentence parts two scenes", () => {
+  expect(read("她走了。\n---\n“好。”\n\n标题\n---\n```\na.\n---\n```")).toEqual([
+    "paragraph: 她走了。",
+    "thematicBreak: ",
+    "paragraph: “好。”",
+    "heading: 标题",
+    "code: a.\n---",
+  ]);
+});
+
 test("the bars of a formula don't part cells, and code keeps its signs", () => {
   expect(read("| 条件 | 值 |\n| - | - |\n| $|x|<3$ | $\\frac12$ |\n\n```\n$\\frac12$\n```")).toEqual([
     "table: 条件|值||x|<3|1/2",
