@@ -23,16 +23,7 @@ import { Problem } from "../shared/commands.ts";
 import { DRAWINGS, replaceText, setParagraphText, type TakenText, textNodes } from "../shared/rich-text.ts";
 import { changeWords, type Field, listFields } from "./fields.ts";
 import { removeFromRun } from "./form-controls.ts";
-import {
-  dropIdentity,
-  FIELD_MARKS,
-  markWords,
-  NOTES,
-  PLACE,
-  putIn,
-  raiseNumbers,
-  watchLiveWords,
-} from "./live-words.ts";
+import { dropIdentity, FIELD_MARKS, NOTES, PLACE, putIn, raiseNumbers, watchLiveWords } from "./live-words.ts";
 
 /** The marks in a text that is read. For a formula, the part with its content may be left out. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
