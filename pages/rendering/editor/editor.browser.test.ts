@@ -156,6 +156,10 @@ open`;
     ["<u>a</u> **注意：**请", 'doc(paragraph(underline("a"), " ", bold("注意："), "请"))'],
     ["![](data:image/bmp;base64,AA==)", "doc(markdownImage)"],
     ["[a](data:image/svg+xml,b)", 'doc(paragraph("[a](data:image/svg+xml,b)"))'],
+    ["时间：**10月**8日\n地点：3F", 'doc(paragraph("时间：", bold("10月"), "8日", hardBreak, "地点：3F"))'],
+    [`${"写".repeat(40)}。\n乙`, `doc(paragraph("${"写".repeat(40)}。", hardBreak, "乙"))`],
+    [`${"写".repeat(40)}\n乙`, `doc(paragraph("${"写".repeat(40)}乙"))`],
+    ["one\ntwo", 'doc(paragraph("one two"))'],
   ])("reads %j as %s", async (markdown, nodes) => {
     expect(await page.evaluate((text) => editorTrial.outline(text), markdown)).toBe(nodes);
   });
