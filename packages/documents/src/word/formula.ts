@@ -50,7 +50,7 @@ const FORMS: Partial<Record<string, (part: Parts, node: Element) => string>> = {
 };
 
 export function formulaText(formula: Element): string {
-  return childElements(formula).reduce((before, node) => {
+  return childElements(formula).reduce((before, node, index, nodes) => {
     const { localName: name, textContent } = node;
     if (isElement(node, "m:t")) return before + (textContent ?? "");
     const form = isElement(node, `m:${name}`) ? FORMS[name!] : undefined;
@@ -59,8 +59,10 @@ export function formulaText(formula: Element): string {
       return found ? formulaText(found) : "";
     };
     const text = form ? form(part, node) : formulaText(node);
-    // "absin C" would be no function, and "11/2" isn't one and a half.
-    const isApart = /[\p{L}\p{N}]$/u.test(before) && (name === "func" || (name === "f" && /^\d/.test(text)));
+    // "absin C" would be no function, "11/2" isn't one and a half, and "U/Rt" isn't t times "U/R".
+    const isApart =
+      (/[\p{L}\p{N}]$/u.test(before) && (name === "func" || (name === "f" && /^\d/.test(text)))) ||
+      (/\p{L}$/u.test(before) && /^[\p{L}\p{N}]/u.test(text) && isElement(nodes[index - 1]!, "m:f"));
     return before + (isApart ? " " : "") + text;
   }, "");
 }

@@ -165,9 +165,12 @@ test.each([
   ["**解** $=\\frac{3}{2}$，$A\\cap B=$ ____", "解 =3/2，A∩B= ____"],
   ["$x\\in\\mathbf{N}^*$，$f''(x)$，$\\frac12ab\\sin C$", "x∈N*，f″(x)，1/2ab sin C"],
   ["$\\sqrt[3]{8}$，$\\frac{1}{2a}$，$\\frac12a$，$\\xrightarrow{\\text{点燃}}$", "³√8，1/(2a)，1/2a，→(点燃)"],
-  ["$1\\frac12$，$\\sqrt{2gh}$，$e^{i\\pi}$，$\\sum_{i=1}^n a_i$", "1 1/2，√(2gh)，e^(iπ)，∑ᵢ₌₁ⁿ aᵢ"],
+  [
+    "$1\\frac12$，$\\frac URt$，$\\sqrt{2gh}$，$e^{i\\pi}$，$\\sum_{i=1}^n a_i$",
+    "1 1/2，U/R t，√(2gh)，e^(iπ)，∑ᵢ₌₁ⁿ aᵢ",
+  ],
   ["$\\ce{2MnO4- + SO4^2- ->[点燃][\\Delta] H2 ^ + CuSO4*5H2O}$", "2MnO₄⁻+SO₄²⁻→(点燃)(Δ)H₂↑+CuSO₄⋅5H₂O"],
-  ["$a\\lt b$，$\\ce{A}\\xlongequal{\\Delta}\\ce{B v}$", "a<b，A==(Δ)B↓"],
+  ["$a\\lt b$，$A\\subsetneqq B$，$\\ce{A}\\xlongequal{\\Delta}\\ce{B v}$", "a<b，A⫋B，A==(Δ)B↓"],
   ["$$x=5 \\\\ y=6$$", "x=5; y=6"],
   ["$f=\\begin{cases}\n\\frac{\\sqrt3}{2}\\\\\n2\\end{cases}$", "f={√3/2; 2"],
   // Because of the first one, the others are formulas, too.

@@ -14,8 +14,11 @@ export const readLatex = (latex: string) =>
         const equal = `\\overset{${above}}{=\\!=}`;
         return below ? `\\underset{${below}}{${equal}}` : equal;
       })
-      .replace(/\\([lg])t(?![A-Za-z])/g, (_, sign) => (sign === "l" ? "<" : ">")),
+      .replace(/\\([A-Za-z]+)/g, (command, name: string) => SIGNS[name] ?? command),
   );
+
+/** Signs that school books have, but not the library. */
+const SIGNS: Record<string, string> = { lt: "<", gt: ">", subsetneqq: "⫋", supsetneqq: "⫌" };
 
 const ARROWS: Record<string, string> = {
   "->": "rightarrow",
