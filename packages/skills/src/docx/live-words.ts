@@ -318,6 +318,13 @@ function copyParts(parts: readonly Element[], texts: readonly Element[], isField
     if (!texts.includes(text)) removeFromRun(copies[index]!);
   for (const name of [...NOTES, ...DRAWINGS, "m:oMath", ...(isField ? [] : FIELD_MARKS)] as const)
     descendants(holder, name).forEach(removeFromRun);
+  // The new text has its own tabs and lines around the words.
+  const inside = Array.from(holder.getElementsByTagName("*"));
+  const [first, last] = [descendants(holder, "w:t")[0]!, descendants(holder, "w:t").at(-1)!].map((text) =>
+    inside.indexOf(text),
+  );
+  for (const [index, part] of inside.entries())
+    if (/^(tab|br|cr)$/.test(part.localName!) && (index < first! || index > last!)) removeFromRun(part);
   dropIdentity(holder);
   return childElements(holder);
 }
