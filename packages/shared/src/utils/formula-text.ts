@@ -117,7 +117,7 @@ function isSign(between: string, surroundings: Surroundings): boolean {
     !/[A-Za-z0-9$\\]$/.test(before) &&
     !GOES_ON.test(after) &&
     !/[`\0、。，；：！？]|\p{Script=Han}|[A-Za-z]{2,}[ ,]+[A-Za-z]{2,}/u.test(text) &&
-    // "$ 5 or $ 6"
-    !(/^\d/.test(text) && /^\s*\d/.test(after))
+    // "$ 5 or $ 6", "$ 5 each, $\alpha$"
+    !(/^\d/.test(text) && /^\s*[\d\\]/.test(after))
   );
 }
