@@ -1,4 +1,5 @@
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { create } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook } from "./edit.ts";
@@ -46,6 +47,39 @@ test.each<[string, Scalar[]]>([
 
 test("a total that isn't the last row is no record either", () => {
   expect(read([NAMES, ...SPENT, [null, "总金额", 61], ["2026-03-04", "经办", 0]]).records).toBe("10,20,31,0");
+});
+
+test("a typed sum may have a column without amounts", () => {
+  const fees = (rows: Rows) => rows.map(([day = null, , amount = null]) => [day, 0, amount]);
+  expect(read([NAMES, ...fees(SPENT), [null, 0, 61]]).records).toBe("10,20,31");
+});
+
+test("the totals that Excel writes below each group are no records, also below one of a single record", () => {
+  const rows = [
+    ["地区", "金额"],
+    ["华东", 10],
+    ["华东", 20],
+    ["华东 汇总", "=SUBTOTAL(9,B2:B3)"],
+    ["华北", 5],
+    ["华北 汇总", "=SUBTOTAL(9,B5:B5)"],
+    ["总计", "=SUBTOTAL(9,B2:B6)"],
+  ];
+  expect(read(rows).records).toBe("10,20,5");
+});
+
+test("a record that a merged cell names is no total, whatever its amount is", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const rows: Rows = [
+    ["地区", "金额"],
+    ["华东", 10],
+    ["华北", 20],
+    [null, 30],
+  ];
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows }]);
+  const sheet = workbook.sheet("表");
+  expect(findTable(workbook, sheet).last).toBe(3);
+  sheet.framePart("mergeCells").appendChild(create(sheet.root, "x:mergeCell", { ref: "A3:A4" }));
+  expect(findTable(workbook, sheet).last).toBe(4);
 });
 
 test("the totals of parts, and what adds them up, are no records", () => {
@@ -108,6 +142,25 @@ test.each<[string, Rows, string]>([
     "600",
   ],
   [
+    "its words only contain those of a total",
+    [
+      ["部门", "岗位", "工资"],
+      ["综合计划部", "综合计划员", 10],
+      ["财务部", "会计", 20],
+      ["综合计划部", "综合计划主管", 30],
+    ],
+    "10,20,30",
+  ],
+  [
+    "the list has nothing else",
+    [
+      ["月份", "金额"],
+      ["1月合计", 10],
+      ["2月合计", 20],
+    ],
+    "10,20",
+  ],
+  [
     "its group is named above",
     [
       ["地区", "金额"],
@@ -130,6 +183,16 @@ const repeat = (row: Scalar[], count = 25): Rows => Array.from({ length: count }
 test.each<[string, Rows, string]>([
   ["below a long letterhead", [...repeat(["收货人：", "某某公司"]), ...WIDE], "品名,规格,单位,数量,单价,金额,备注"],
   ["above a list, though a wider table follows", [["姓名", "数量"], ...repeat(["甲", 1]), ...WIDE], "姓名,数量"],
+  [
+    "above a list with gaps, though a wider table follows",
+    [["姓名", "数量", "备注"], ...Array.from({ length: 25 }, (_, at) => ["甲", 1, at % 2 ? "急" : null]), ...WIDE],
+    "姓名,数量,备注",
+  ],
+  [
+    "above a list of texts, though a wider table follows",
+    [["时间", "安排"], ...repeat(["第一天", "看海"]), ...WIDE],
+    "时间,安排",
+  ],
   [
     "above a plan, though a row has only texts",
     [["行程"], ["日期", "安排"], ...repeat(["2026-05-01", "看海"]), ["说明", "自由活动"]],
