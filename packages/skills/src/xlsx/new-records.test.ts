@@ -174,6 +174,19 @@ test("reports include records that are added at the end, but formulas for a part
   expect(["A", "B", "C", "D"].map((letter) => column(workbook, letter, "报表")[0])).toEqual(["35", "35", "0", "120"]);
 });
 
+test("reports include records that are added above a typed sum without a name", () => {
+  const workbook = saved({
+    表: [
+      ["项目", "金额"],
+      ["房租", 10],
+      ["伙食", 20],
+      [null, 30],
+    ],
+    报表: [["合计"], ["=SUM(表!B2:B3)"]],
+  });
+  expect(column(change(workbook, insert(4, ["交通", 5])).workbook, "A", "报表")).toEqual(["合计", "35"]);
+});
+
 test("the totals of an account book don't count as records", () => {
   const { workbook } = change(
     saved({ 表: ACCOUNT }),

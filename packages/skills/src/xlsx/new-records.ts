@@ -16,7 +16,7 @@ import {
   type Named,
   sumsUp,
 } from "./record-formulas.ts";
-import { endsPeriod, firstRecord, isBelowData } from "./table.ts";
+import { endsPeriod, isBelowData, readTable } from "./table.ts";
 
 export interface NewRows {
   sheet: Sheet;
@@ -116,7 +116,8 @@ export class Followers {
     this.#lastTotal = this.#next ?? 0;
     while (saysTotal(workbook, sheet, this.#lastTotal) && saysTotal(workbook, sheet, this.#lastTotal + 1))
       this.#lastTotal++;
-    this.#first = firstRecord(workbook, sheet);
+    const table = sheet.used && readTable(workbook, sheet, sheet.used);
+    this.#first = table?.first ?? 0;
     // Rows above the column names aren't records.
     const isTitle = from < this.#first && !this.#hasNumbers(this.#first - 1);
     if (isTitle) this.#rows = { ...rows, records: 0 };
@@ -125,7 +126,8 @@ export class Followers {
     for (const place of places)
       if (moved > 0 && isTornApart(workbook, place.text, sheet, from)) this.#tell(this.torn, place);
     const isClosed = this.#readNext(places);
-    this.#isAtEnd = Boolean(columns) || this.#next !== from || isClosed || isBelowRecords(workbook, sheet, from);
+    const isBelow = isBelowRecords(workbook, sheet, from) || from > (table?.last ?? from);
+    this.#isAtEnd = Boolean(columns) || this.#next !== from || isClosed || isBelow;
     this.#isFirst = !isTitle && !this.#isAtEnd && this.#isBeginning(from);
     this.model = this.#isFirst ? from : from === this.#first ? undefined : lastRecord(workbook, sheet, this.#last);
     this.#changes = places.flatMap((place) => {
