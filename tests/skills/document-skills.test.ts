@@ -48,6 +48,11 @@ test("the list of headings in a PDF tells their pages", async () => {
   expect((await run("pdf", "read 目录.pdf")).output).toContain("收入\t1\n支出\t2");
 });
 
+test("a formula that is wider than a page doesn't make all letters of a PDF smaller", async () => {
+  const { output } = await run("pdf", "new - 公式.pdf", `${"甲\n\n".repeat(36)}$$${"x+".repeat(60)}1$$`);
+  expect(output).toContain("2 页");
+});
+
 const CLAUSE = "本合同未尽事宜由双方另行协商，并以书面形式确认。";
 const clauses = (count: number, divider = "") => Array.from({ length: count }, () => divider + CLAUSE).join("\n\n");
 const LONG: Record<string, [draft: string, options?: string]> = {
