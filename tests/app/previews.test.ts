@@ -440,6 +440,22 @@ it("edits a text, and keeps the bytes around the edit", async () => {
   await reader().getByRole("heading", { name: "我的" }).waitFor();
 });
 
+it("a person and an agent write in one plain text", async () => {
+  put("notes.txt", "甲\r\n乙\r\n丙");
+  await open("notes.txt");
+  await lin.button("编辑文本").click();
+  await expect.poll(() => field().inputValue()).toBe("甲\n乙\n丙");
+  await field().evaluate((text: HTMLTextAreaElement) => text.setSelectionRange(3, 3));
+  put("notes.txt", "甲说了很多\r\n乙\r\n丙");
+  await expect.poll(() => field().inputValue()).toBe("甲说了很多\n乙\n丙");
+  await app.page.keyboard.insertText("她");
+  // Her words aren't saved yet.
+  put("notes.txt", "甲说了很多\r\n乙\r\n丙也说");
+  await expect.poll(onDisk("notes.txt"), PATIENCE).toBe("甲说了很多\r\n乙她\r\n丙也说");
+  await expect.poll(() => field().inputValue()).toBe("甲说了很多\n乙她\n丙也说");
+  await lin.button("退出编辑").click();
+});
+
 it("saves the last letter when a file's separate window is closed with a key", async () => {
   await open("notes.txt");
   for (const key of ["Escape", "Control+w"]) {

@@ -49,7 +49,7 @@ describe("Markdown that is read and written by an editor", () => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(markdown);
   });
 
-  it.each([
+  it.each<[what: string, markdown: string, written?: string, word?: string]>([
     ["an item", "*   _a_\n*   here\n\n\n*   [b][]\n    c\n\n[b]: d"],
     ["an item with a number", "3) a\n4) here\n9) _b_"],
     ["an item of an indented list", "   * _a_\n   * here\n     b\n      + c"],
@@ -68,9 +68,14 @@ describe("Markdown that is read and written by an editor", () => {
       "- http://a.example/here\n- http://b.example",
       "- <http://a.example/here>x\n- http://b.example",
     ],
-  ])("writes only %s that was edited", async (_what, markdown, written = markdown.replace("here", "herex")) => {
-    expect(await page.evaluate((text) => editorTrial.typeBehind(text, "here"), markdown)).toBe(written);
-  });
+  ])(
+    "writes only %s that was edited",
+    async (_what, markdown, written = markdown.replace("here", "herex"), word = "here") => {
+      expect(await page.evaluate(([text, one]) => editorTrial.typeBehind(text, one), [markdown, word] as const)).toBe(
+        written,
+      );
+    },
+  );
 
   it.each([
     ["the rich editor", false],

@@ -32,7 +32,25 @@ export function keepUnchanged(
     rewritten ??= read(whole);
     return doc.eq(rewritten);
   };
-  return texts.find((text) => isMeant(read(text))) ?? whole;
+  const kept = texts.find((text) => isMeant(read(text)));
+  if (kept !== undefined || block.type.name !== "paragraph") return kept ?? whole;
+  // What is typed at a line's end may decide whether that is shown.
+  const said = withoutLineEnds(edited);
+  return texts.find((text) => withoutLineEnds(read(text)) === said) ?? whole;
+}
+
+/** What a paragraph says, whatever its blanks and line ends. */
+function withoutLineEnds(doc: Node): string {
+  let said = "";
+  let marks = "";
+  doc.descendants((node) => {
+    if ((node.attrs["data-line-end"] ?? null) !== null) return;
+    const own = JSON.stringify(node.marks);
+    if (own !== marks || !node.isText) said += `${own}${node.type.name}${JSON.stringify(node.attrs)}`;
+    marks = node.isText ? own : "";
+    said += node.marks.some(({ type }) => type.spec.code) ? node.text : (node.text ?? "").replaceAll(" ", "");
+  });
+  return said;
 }
 
 /** For each long paragraph of the source, how it would be written anew if that only changes its blanks and line ends. */

@@ -14,7 +14,9 @@ import { decodeText, isBinary } from "./plain-text.ts";
 const MAX_SHOWN_BYTES = 50 * 1024 * 1024;
 /** How long a program may need to write a text. */
 const WRITING_MS = 30;
-const MOST_ATTEMPTS = 10;
+/** On a busy computer, a text may come this long after the old one was removed. */
+const LONGEST_EMPTY_MS = 600;
+const MOST_ATTEMPTS = 20;
 /** A log may grow without a pause. */
 const MOST_READ_AGAIN = 1024 * 1024;
 const MAX_DEPTH = 8;
@@ -170,7 +172,8 @@ export async function readTextFile(
 /** Most programs empty a file before they write its new text. What was read between would seem to be all of it. */
 async function isBeingWritten(path: string, stampBefore: string): Promise<boolean> {
   const now = await stat(path);
-  return stampOf(now) !== stampBefore || Math.abs(Date.now() - now.mtimeMs) < WRITING_MS;
+  const age = Math.abs(Date.now() - now.mtimeMs);
+  return stampOf(now) !== stampBefore || age < (now.size === 0 ? LONGEST_EMPTY_MS : WRITING_MS);
 }
 
 export async function isSmallEnoughToShow(path: string): Promise<boolean> {
