@@ -49,6 +49,17 @@ test("a total that isn't the last row is no record either", () => {
   expect(read([NAMES, ...SPENT, [null, "总金额", 61], ["2026-03-04", "经办", 0]]).records).toBe("10,20,31,0");
 });
 
+test("the total of a part is no record either where it has more than ten digits", () => {
+  const rows = [
+    ["地区", "越南盾"],
+    ["华东", 9e9],
+    ["华东", 8e9],
+    ["华东小计", 17e9],
+    ["华北", 5],
+  ];
+  expect(read(rows).records).toBe("9000000000,8000000000,5");
+});
+
 test("a typed sum may have a column without amounts", () => {
   const fees = (rows: Rows) => rows.map(([day = null, , amount = null]) => [day, 0, amount]);
   expect(read([NAMES, ...fees(SPENT), [null, 0, 61]]).records).toBe("10,20,31");
