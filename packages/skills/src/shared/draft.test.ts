@@ -187,11 +187,11 @@ test.each(["从 $5 涨到 $10，$HOME/bin:$PATH，=SUM($B$2:$B$9)", "王磊\\[J\
 );
 
 test("a line right below a sentence parts two scenes", () => {
-  expect(read("她走了。\n---\n“好。”\n\n标题\n---\n```\na.\n---\n```")).toEqual([
+  expect(read("她走了。\n---\n“好。”\n\n标题？\n-----\n```\na.\n---\n```")).toEqual([
     "paragraph: 她走了。",
     "thematicBreak: ",
     "paragraph: “好。”",
-    "heading: 标题",
+    "heading: 标题？",
     "code: a.\n---",
   ]);
 });

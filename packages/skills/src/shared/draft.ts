@@ -55,7 +55,7 @@ const besideCode = ({ source }: RegExp) => new RegExp(`${CODE.source}|${source}`
 const CODE_OR_CAPTION = besideCode(/^(?=[表图][:：])/);
 
 /** "---" right below a sentence ends a scene. Markdown would make a heading of its last paragraph. */
-const CODE_OR_SCENE_END = besideCode(/(?<=[。！？…”」』.!?][ \t]*)\n(?=-{3,}[ \t]*$)/);
+const CODE_OR_SCENE_END = besideCode(/(?<=[。！？…”」』.!?][ \t]*)\n(?=---[ \t]*$)/);
 
 /** The names of a table's columns, and the line below them. */
 const CODE_OR_TABLE_HEAD = besideCode(/^([ \t]*\|.*\|)([ \t]*\n)[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*$/);
