@@ -86,6 +86,7 @@ test.each([
   ["1.5e-05", 0.000015],
   ["1e-05", 0.00001],
   ["3E5", undefined],
+  ["1E-05", undefined],
   ["2.29E+18", undefined],
   ["CNY 2026", undefined],
 ])("%s in a file is the number %s", (text, number) => {
@@ -94,7 +95,7 @@ test.each([
 
 test("order numbers that Excel has cut in a file are told", () => {
   const csv = join(folder, "cut.csv");
-  writeFileSync(csv, "订单号,数量\n2.29E+18,1\nA1,2");
+  writeFileSync(csv, "订单号,数量\n2.29E+18,1\n6.02e+23,2");
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(workbook, [{ op: "addSheet", name: "表", csv }]);
   expect(checkWorkbook(workbook)).toContain("订单号（A）：1 个长号码成了“2.29E+18”这样");
