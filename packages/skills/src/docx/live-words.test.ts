@@ -110,6 +110,13 @@ test.each([
   expect(changed).toMatchObject({ shown: `${shown}\n见{图 6}`, told: "" });
 });
 
+test("references stay where they are said if others before them have more blanks than the new text", () => {
+  const see = field("REF _Ref6 \\h", run("图 6")) + run("和") + field("REF _Ref7 \\h", run("表 7"));
+  const body = paragraph(MENDELEY, run("认为氮素流失与坡度有关，分布见"), see, run("。"));
+  const { shown } = change(body, { op: "text", block: 1, with: "氮素流失与坡度有关，分布见图6和表7，这已由[7]证实。" });
+  expect(shown).toBe("氮素流失与坡度有关，分布见{图 6}和{表 7}，这已由{[7]}证实。");
+});
+
 test("a translated reference is called like the translated caption", () => {
   const body = paragraph(run("分布见"), field("REF _Ref6 \\h", run("图 6")), run("。")) + CAPTION;
   const changed = change(

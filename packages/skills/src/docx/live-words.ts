@@ -112,7 +112,8 @@ export function watchLiveWords() {
 
   /** Called after all changes, with the paragraphs that were written. Names the references that are lost. */
   function settle(changed: ReadonlySet<Element>): string[] {
-    const texts = new Map([...changed].filter(isPresent).map((one) => [one, join(shown(textNodes(one, "w")))]));
+    const textOf = (paragraph: Element) => join(shown(textNodes(paragraph, "w")));
+    const texts = new Map([...changed].filter(isPresent).map((one) => [one, textOf(one)]));
     const matches = new Map<string, number[]>();
     function match(old: string, text: string): number[] {
       const found = matches.get(old + PLACE + text) ?? matchWords(old, text);
@@ -134,6 +135,12 @@ export function watchLiveWords() {
       return undefined;
     }
 
+    function put(place: Place, { copy, kind }: LiveWords): void {
+      putWords(place, copy, kind === "small");
+      // They may have other blanks than the new text.
+      texts.set(place.paragraph, textOf(place.paragraph));
+    }
+
     const kept = new Set<string>();
     let lost = live.filter((words) => !words.isAlive());
     for (const [isOwn, isBeside] of [
@@ -145,7 +152,7 @@ export function watchLiveWords() {
       lost = lost.filter((words) => {
         if (!isOwn && !isBeside && words.kind !== "reference") return true;
         const place = findPlace(words, isOwn, isBeside, !isOwn && words.kind === "caption" ? CAPTION : 0);
-        if (place) putWords(place, words.copy, words.kind === "small");
+        if (place) put(place, words);
         if (place) kept.add(nameOf(words));
         return !place;
       });
@@ -170,7 +177,7 @@ export function watchLiveWords() {
       if (!place) return true;
       for (const [index, text] of words.copy.flatMap((part) => descendants(part, "w:t")).entries())
         text.textContent = index === 0 ? name! : "";
-      putWords(place, words.copy, false);
+      put(place, words);
       return false;
     });
     const names = (all: readonly OldWords[]) => [...new Set(all.map((words) => `“${nameOf(words)}”`))].join("、");
