@@ -195,6 +195,18 @@ test.each<[string, Rows, string]>([
   ["below a long letterhead", [...repeat(["收货人：", "某某公司"]), ...WIDE], "品名,规格,单位,数量,单价,金额,备注"],
   ["above a list, though a wider table follows", [["姓名", "数量"], ...repeat(["甲", 1]), ...WIDE], "姓名,数量"],
   [
+    "below papers whose facts have no colons",
+    [
+      ...repeat(["Shipper", "ABC"], 9),
+      [],
+      ...repeat(["Consignee", "XYZ"], 9),
+      [],
+      ...repeat(["Bank", "ICBC"], 9),
+      ...WIDE,
+    ],
+    "品名,规格,单位,数量,单价,金额,备注",
+  ],
+  [
     "above a list with gaps, though a wider table follows",
     [["姓名", "数量", "备注"], ...Array.from({ length: 25 }, (_, at) => ["甲", 1, at % 2 ? "急" : null]), ...WIDE],
     "姓名,数量,备注",
