@@ -96,9 +96,12 @@ function findLook({ slides }: Deck, slide: Slide, { file, width, place }: Pages)
     );
   const size = ({ shape }: Placed) => lookOf(child(shape, "p:txBody", "a:p"), textLooks(file, slide, shape).lists).size;
   const texts = textsOf(slide).sort((one, other) => size(other) - size(one) || other.box.w - one.box.w);
-  const title =
-    texts.find(isTitle) ??
-    texts.find((text) => !roleOf(text.shape) && isHead(text) && /\p{L}{2}/u.test(wordsOf(text.shape)));
+  const placeholder = texts.find(isTitle);
+  // That of a cover stands where other pages have their content.
+  const isCover =
+    placeholder && placeholder.box.w > width / 2 && placeholder.box.y + placeholder.box.h / 2 > HEIGHT / 3;
+  const isNamed = (text: Placed) => !roleOf(text.shape) && isHead(text) && /\p{L}{2}/u.test(wordsOf(text.shape));
+  const title = isCover ? undefined : (placeholder ?? texts.find(isNamed));
 
   const alike = slides.filter(
     (page) => page !== slide && title && textsOf(page).some(({ box }) => isSamePlace(box, title.box)),
@@ -156,18 +159,20 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
   const freeOf = (room: Box, ...others: Box[]) =>
     freePart(room, [...fixed.filter((box) => shareOf(room, box) < 0.5), ...others], GAP);
 
-  // The title of a cover stands in its middle, and its second line has no room for more.
-  const offered = title ?? inLayout.find((one) => isTitle(one) && isHead(one) && one.box.w > width / 2);
-  const usual = { x: width * 0.05, y: 0.45, w: width * 0.9, h: 0.9 };
-  const { row, head } = offered ? findHead(offered, slide, pages, freeOf) : { row: usual, head: freeOf(usual) };
+  const usual = { x: width * 0.05, y: 0.45, w: width * 0.9, h: 6.4 };
+  const top = freeOf(usual);
+  const { row, head } = title
+    ? findHead(title, slide, pages, freeOf)
+    : { row: { ...top, h: 0.9 }, head: { ...top, h: 0.9 } };
+  // A cover has no title here, and what stands below its own one has no room for more.
   const [ofPage, ofLayout, ofMaster] = contents.map((boxes) => {
-    const all = boxes.length > 0 ? aroundAll(boxes) : usual;
-    return isLarge(all, 0.25) ? all : undefined;
+    const all = boxes.length > 0 ? aroundAll(boxes) : undefined;
+    return all && isLarge(all, 0.25) ? all : undefined;
   });
   const [larger] = [ofPage, ofLayout]
     .flatMap((box) => box ?? [])
     .sort((one, other) => other.w * other.h - one.w * one.h);
-  const room = larger ?? (offered && isTitle(offered) ? ofMaster : undefined) ?? { ...usual, h: 6.4 };
+  const room = (title && (larger ?? (isTitle(title) ? ofMaster : undefined))) ?? usual;
   const body = freeOf(room, row.w > width / 2 ? { ...row, x: 0, w: width } : row);
 
   // The content lies on the uppermost shape below all of it, or on the page's ground.
@@ -176,9 +181,10 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
     .filter(({ box }) => shareOf(body, box) > 0.9)
     .flatMap((one) => (descendants(one.shape, "a:blip").length > 0 ? PICTURE : (colorAt(one) ?? [])));
   const paper = papers.at(-1) ?? (ground.picture ? PICTURE : (ground.color ?? "#FFFFFF"));
-  const text = [...own, ...inLayout].find(isContent)?.shape;
+  const isPlain = (one: Placed) => wordsOf(one.shape) && !looks.includes(one.shape) && !colorAt(one);
+  const text = (own.find(isContent) ?? own.find(isPlain) ?? inLayout.find(isContent))?.shape;
   const ink = text && inkOf(text, textLooks(file, slide, text).lists, theme);
-  const colors = pageColors(theme, paper === PICTURE ? undefined : paper, ink);
+  const { colors, chartColors } = pageColors(theme, paper === PICTURE ? undefined : paper, ink);
   return {
     scale,
     kept: shapesOf(file, slide.part).map((shape) => looks.includes(shape)),
@@ -186,8 +192,13 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
     head,
     style: {
       ...PLAIN_STYLE,
-      ...colors,
-      page: { ...PLAIN_STYLE.page, title: { ...PLAIN_STYLE.page.title, ...head, color: colors.colors.accent }, body },
+      colors,
+      chartColors,
+      page: {
+        ...PLAIN_STYLE.page,
+        title: { ...PLAIN_STYLE.page.title, ...head, color: paper === PICTURE ? colors.ink : colors.accent },
+        body,
+      },
     },
   };
 }

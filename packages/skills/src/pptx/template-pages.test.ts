@@ -8,6 +8,7 @@ import { isAlike, isReadable } from "../shared/company-color.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { editDeck } from "./commands.ts";
 import { finishDeck } from "./finish.ts";
+import { makeDeck } from "./new.ts";
 import { placeOf, shareOf } from "./places.ts";
 import { readDeck } from "./read.ts";
 import { PLAIN_STYLE } from "./style.ts";
@@ -80,6 +81,16 @@ test.each([
     const bottomOfBar = 0.9 * 914_400;
     for (const { box } of content) expect(box.y).toBeGreaterThan(bottomOfBar);
   }
+});
+
+test("behind a cover, pages have their titles at the top and their content below", async () => {
+  const { bytes } = await makeDeck("# 年度汇报\n\n给管理层\n\n---\n# 概况\n\n- 要点", "-");
+  const { deck } = await edited(bytes, { op: "add", slide: 1, draft: DRAFT });
+  const [title, points] = placesOn(deck, deck.slides[1]!);
+  expect([title!.words, points!.words]).toEqual(["收入增长", "华东 3,280 万元"]);
+  expect(title!.box.y + title!.box.h).toBeLessThan(2 * 914_400);
+  expect(points!.box.y).toBeGreaterThanOrEqual(title!.box.y + title!.box.h);
+  expect(points!.box.h).toBeGreaterThan(3 * 914_400);
 });
 
 test("operations on one page keep their order, also if it is deleted first", async () => {
