@@ -39,7 +39,7 @@ export function withSmallSigns(part: Element): string {
   const shown = near
     .map(textOf)
     .join("")
-    .replace(/\[[^\]]*\]|【[^】]*】|[^[【]+/g, (words) =>
+    .replace(/\[[^\]]*\]?|【[^】]*】?|[^[【]+/g, (words) =>
       /^[\d+−–\-.,;，、；~\s]+$/.test(words)
         ? words.replace(/[\d+−–-]/g, (sign) => signs[LINE_SIGNS.indexOf(sign)]!)
         : words,
