@@ -26,17 +26,15 @@ export function keepUnchanged(
   const read = (markdown: string) => readSource(block.type.schema, markdown, references).doc;
   // Not all that a text says can be written anew, for instance how the scratch pad's columns are aligned.
   const edited = createDocument(block.type.schema, [block]);
+  const isParagraph = block.type.name === "paragraph";
   let rewritten: Node | undefined;
   const isMeant = (doc: Node) => {
-    if (doc.eq(edited)) return true;
+    // What is typed at a line's end may decide whether that is shown.
+    if (doc.eq(edited) || (isParagraph && withoutLineEnds(doc) === withoutLineEnds(edited))) return true;
     rewritten ??= read(whole);
     return doc.eq(rewritten);
   };
-  const kept = texts.find((text) => isMeant(read(text)));
-  if (kept !== undefined || block.type.name !== "paragraph") return kept ?? whole;
-  // What is typed at a line's end may decide whether that is shown.
-  const said = withoutLineEnds(edited);
-  return texts.find((text) => withoutLineEnds(read(text)) === said) ?? whole;
+  return texts.find((text) => isMeant(read(text))) ?? whole;
 }
 
 /** What a paragraph says, whatever its blanks and line ends. */
