@@ -54,13 +54,13 @@ export const shapesOf = (file: OfficeFile, part: string) =>
     ({ localName }) => !/^(nvGrpSpPr|grpSpPr|extLst)$/.test(localName!),
   );
 
-/** The shape, or those in a group. */
-const membersOf = (shape: Element): Element[] =>
-  shape.localName === "grpSp"
-    ? childElements(shape).flatMap((member) =>
-        /^(nvGrpSpPr|grpSpPr)$/.test(member.localName!) ? [] : membersOf(member),
-      )
-    : [shape];
+/** The shape, or those in a group. A map of hundreds of countries counts as one. */
+function membersOf(shape: Element): Element[] {
+  if (shape.localName !== "grpSp") return [shape];
+  const own = childElements(shape).filter(({ localName }) => !/^(nvGrpSpPr|grpSpPr)$/.test(localName!));
+  const members = own.flatMap(membersOf);
+  return members.length > 100 ? [shape] : members;
+}
 
 /** The size of a deck's pages, and where on them shapes stand. */
 function measurePages({ file }: Deck) {
