@@ -56,6 +56,8 @@ test.each([
   ["a night shift by IF", "=IF(C3<B3,C3+1-B3,C3-B3)", "08:00"],
   ["the hours of a day", "=SUMIF(A2:A3,A2,D2:D3)", "26:00"],
   ["a day and its hour", "=A2+B2", "2026-03-01 09:00"],
+  ["the day of a moment", "=INT(A4)", "2026-03-03"],
+  ["whole hours", "=INT((C2-B2)*24)", "9"],
   ["hours to be paid", "=(C2-B2)*24", "9.25"],
   ["the pay for long shifts", '=SUMIF(D2:D3,">"&TIME(8,0,0),E2:E3)', "300"],
   ["the days between", "=A3-A2", "1"],
@@ -65,6 +67,7 @@ test.each([
     ["日期", "上班", "下班", "工时", "工资"],
     ["2026-03-01", "09:00", "18:15", "26:00", 300],
     ["2026-03-02", "22:00", "06:00", "08:00", 200],
+    ["2026-03-03 09:30"],
   ];
   changeWorkbook(workbook, [
     { op: "addSheet", name: "表", rows },
