@@ -46,7 +46,9 @@ interface Source {
 export function stackTables(workbook: Workbook, wish: Stacking, open: OpenWorkbook): { line: string; area: Area } {
   const sources = sourcesOf(workbook, wish, open);
   const names = [...new Set(sources.flatMap(({ table }) => table.columns.map(({ name }) => name)))];
-  const sheet = workbook.addSheet(wish.name);
+  // Like other results, it stands before its data.
+  const own = workbook.sheets.find((one) => sources.some(({ table }) => table.sheet === one));
+  const sheet = workbook.addSheet(wish.name, own?.name);
   const first = wish.source ? 2 : 1;
   if (wish.source) workbook.setValue(sheet.editCell(1, 1), wish.source);
   for (const [index, name] of names.entries()) workbook.setValue(sheet.editCell(1, first + index), name);

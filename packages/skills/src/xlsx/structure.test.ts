@@ -269,6 +269,8 @@ test("a table with merged cells keeps their values when it is joined to others, 
     ["生产部", "王伟"],
     ["生产部", "李芳"],
   ]);
+  // A result stands before the data of a new workbook.
+  expect(workbook.sheets.map(({ name }) => name)).toEqual(["全部", "一组"]);
 });
 
 test.each([
