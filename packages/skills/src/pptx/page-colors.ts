@@ -25,14 +25,17 @@ export function pageColors(
 ): Pick<DeckStyle, "colors" | "chartColors"> {
   const known = digitsOf(ground);
   const inks = [letters, theme.named("tx1"), "#000000", "#FFFFFF"].flatMap((color) => digitsOf(color) ?? []);
-  const ink = inks.find((color) => !known || isReadable(color, known, 4.5))!;
+  // On pages of middle lightness, the letters that the others have are easier to read than they seem.
+  const ink = inks.find((color) => !known || isReadable(color, known, color === digitsOf(letters) ? 3 : 4.5))!;
   const paper = known ?? (isReadable(ink, "FFFFFF", 4.5) ? "FFFFFF" : "1A1A1A");
   const accents = [1, 2, 3, 4, 5, 6].flatMap((number) => digitsOf(theme.named(`accent${number}`)) ?? []);
-  // Many themes have a colour twice, or that of the page.
-  const chartColors = [...accents, ...PLAIN_STYLE.chartColors].filter((color, at, all) =>
+  const usual = [...accents, ...PLAIN_STYLE.chartColors];
+  // Many themes have a colour twice, or that of the page. Then, darker or lighter ones take their place.
+  const chartColors = [...usual, ...usual.map((color) => mixColors(color, ink, 0.5))].filter((color, at, all) =>
     [paper, ...all.slice(0, at)].every((other) => !isAlike(color, other)),
   );
-  const accent = makeReadable(chartColors[0]!, paper, 3);
+  // A picture may have the theme's colour itself.
+  const accent = makeReadable(known ? chartColors[0]! : mixColors(chartColors[0]!, ink, 0.5), paper, 3, ink);
   const colors = {
     paper,
     ink,

@@ -89,6 +89,7 @@ const isFoot = ({ box }: Placed) => box.y > HEIGHT * 0.85;
  */
 function findLook({ slides }: Deck, slide: Slide, { file, width, place }: Pages) {
   const own = place(shapesOf(file, slide.part), slide);
+  const isInMiddle = ({ x, y, w, h }: Box) => y + h / 2 > HEIGHT / 3 && x < width / 2 && x + w > width / 2;
   const textsOf = (page: Slide) =>
     place(
       page.shapes.flatMap(({ kind, element }) => (kind === "text" ? element : [])),
@@ -96,10 +97,9 @@ function findLook({ slides }: Deck, slide: Slide, { file, width, place }: Pages)
     );
   const size = ({ shape }: Placed) => lookOf(child(shape, "p:txBody", "a:p"), textLooks(file, slide, shape).lists).size;
   const texts = textsOf(slide).sort((one, other) => size(other) - size(one) || other.box.w - one.box.w);
-  const placeholder = texts.find(isTitle);
-  // That of a cover stands where other pages have their content.
-  const isCover =
-    placeholder && placeholder.box.w > width / 2 && placeholder.box.y + placeholder.box.h / 2 > HEIGHT / 3;
+  const placeholder = texts.find((text) => isTitle(text) && !/^\d+$/.test(wordsOf(text.shape)));
+  // That of a cover stands where other pages have their content, not beside it.
+  const isCover = placeholder && isInMiddle(placeholder.box);
   const isNamed = (text: Placed) => !roleOf(text.shape) && isHead(text) && /\p{L}{2}/u.test(wordsOf(text.shape));
   const title = isCover ? undefined : (placeholder ?? texts.find(isNamed));
 
@@ -116,14 +116,18 @@ function findLook({ slides }: Deck, slide: Slide, { file, width, place }: Pages)
   const repeated = alike.flatMap((page) =>
     place(shapesOf(file, page.part), page).map(({ shape, box }) => ({ box, sign: signOf(shape, page) })),
   );
+  const isAtSide = ({ box }: Placed) => box.x < 0.1 || box.x + box.w > width - 0.1;
+  const bars = own.filter((one) => isAtSide(one) && one.box.w < width / 4);
   const looks = own.filter((one) => {
     const { shape, box } = one;
     if (title && (shape === title.shape || descendants(shape, "p:sp").includes(title.shape))) return true;
     if (roleOf(shape)) return !isTitle(one) && !isContent(one);
     if (!/^(sp|pic|grpSp|cxnSp)$/.test(shape.localName!)) return false;
-    const isGround = box.w * box.h > (width * HEIGHT) / 2 && !wordsOf(shape);
+    // Pictures on covers are large, too, but leave the words free.
+    const least = descendants(shape, "a:blip").length > 0 ? 0.9 : 0.5;
+    const isGround = box.w * box.h > width * HEIGHT * least && !wordsOf(shape);
     if (alike.length === 0) return !wordsOf(shape) && (isHead(one) || isFoot(one) || isGround);
-    const isAside = box.x < 0.1 || box.x + box.w > width - 0.1;
+    const isAside = isAtSide(one) || bars.some((bar) => shareOf(box, bar.box) > 0.9);
     const sign = signOf(shape, slide);
     return (
       (isHead(one) || isFoot(one) || isAside || isGround) &&

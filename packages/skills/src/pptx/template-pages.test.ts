@@ -93,6 +93,27 @@ test("behind a cover, pages have their titles at the top and their content below
   expect(points!.box.h).toBeGreaterThan(3 * 914_400);
 });
 
+test("a cover keeps its picture and its title in the middle, and a bar at the side its words", async () => {
+  const template = await company(["年度汇报", "概况", "背景"], (slide, title) => {
+    if (title === "年度汇报") {
+      slide.addImage({ data: LOGO, x: 0, y: 0, w: 13.33, h: 4.5 });
+      slide.addText(title, { x: 4, y: 4.8, w: 5, h: 1 });
+      return;
+    }
+    slide.addShape("rect", { x: 0, y: 0, w: 2, h: 7.5, fill: { color: "1F3B57" } });
+    slide.addText("预算", { x: 0.2, y: 3, w: 1.6, h: 0.6, color: "FFFFFF" });
+    slide.addText(title, { x: 2.4, y: 0.4, w: 5, h: 0.7, fontSize: 30 });
+  });
+  const draft = "# 收入增长\n\n- 要点";
+  const { deck } = await edited(template, { op: "add", slide: 1, draft }, { op: "add", slide: 2, draft });
+  const wordsOn = (page: number) => placesOn(deck, deck.slides[page - 1]!).map(({ words }) => words);
+  expect([wordsOn(2), wordsOn(4)]).toEqual([
+    ["收入增长", "要点"],
+    ["预算", "收入增长", "要点"],
+  ]);
+  expect(printXml(deck.file.xml(deck.slides[1]!.part))).not.toContain("a:blip");
+});
+
 test("operations on one page keep their order, also if it is deleted first", async () => {
   const template = await company(["一", "二", "三"], withBar);
   const add = (words: string) => ({ op: "add", slide: 2, draft: `# ${words}\n\n- 要点` }) as const;
@@ -111,6 +132,7 @@ test.each([
   ["dark page", "0B1B33", undefined],
   ["light panel on a dark page", "0B1B33", "FFFFFF"],
   ["light page", "FFFFFF", undefined],
+  ["page of middle lightness", "F28C28", undefined],
 ])(
   "words and series can be seen on a %s, though the theme has its colour and another one twice",
   async (_, ground, panel) => {

@@ -38,11 +38,13 @@ export function inColor<Look>(look: Look, given: string | undefined, scheme = OW
   return recolor(look, { [scheme.accent]: accent, ...Object.fromEntries(tints) });
 }
 
-/** The colour, or a darker or lighter one that can be read on the paper. */
-export function makeReadable(color: string, paper: string, wanted: number): string {
-  const away = lightness(channels(paper)) > 0.5 ? BLACK : WHITE;
+/** The colour, or one nearer to `ink` that can be read on the paper. */
+export function makeReadable(color: string, paper: string, wanted: number, ink?: string): string {
+  const ground = lightness(channels(paper));
+  const away = ink ? channels(ink) : ground > 0.5 ? BLACK : WHITE;
   let made = channels(color);
-  while (contrast(lightness(made), lightness(channels(paper))) < wanted) made = mix(made, away, 0.04);
+  // On a paper of middle lightness, no colour may be as readable as is wanted.
+  for (let step = 0; step < 100 && contrast(lightness(made), ground) < wanted; step++) made = mix(made, away, 0.04);
   return write(made);
 }
 
