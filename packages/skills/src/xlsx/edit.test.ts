@@ -165,3 +165,26 @@ test("of a long column of formulas, the first result is told, so that the total 
   const lines = changeWorkbook(new Workbook(blankWorkbook()), [{ op: "addSheet", name: "表", rows: table }]);
   expect(lines.at(-1)).toBe("公式 16 个，已计算：表!B2=6，表!B17=90 ……");
 });
+
+test("new amounts look like those of their column, but keep their decimals", () => {
+  const workbook = saved([
+    ["品名", "金额", "预算"],
+    ["米", 1200, 10.4],
+    ["油", 300, 20],
+    ["盐", null, null],
+  ]);
+  const sheet = workbook.sheet("表");
+  // These are rounded on purpose.
+  for (const row of [2, 3]) sheet.cell(row, 3)!.style = sheet.cell(2, 2)!.style;
+  sheet.cell(4, 3)!.style = sheet.cell(2, 2)!.style;
+  const rows = [
+    ["糖", 7.25, 7.25],
+    ["茶", 8.5, 30],
+  ];
+  changeWorkbook(workbook, [{ op: "insertRows", sheet: "表", before: 5, rows }]);
+  const formats = [5, 6].map((row) => [2, 3].map((at) => workbook.styles.numberFormat(sheet.cell(row, at)?.style)));
+  expect(formats).toEqual([
+    ["#,##0.00", "#,##0"],
+    ["#,##0.00", "#,##0"],
+  ]);
+});

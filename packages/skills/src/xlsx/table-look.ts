@@ -147,7 +147,9 @@ function dressColumns(
     for (let row = area.top; row <= area.bottom; row++) {
       const cell = sheet.editCell(row, column);
       const own = styles.numberFormat(cell.style);
-      const isBare = row > area.top && typeof workbook.value(cell) === "number" && own === "General";
+      // An empty cell may still get its amount, and rows that are added below have its look.
+      const isAmount = ["number", "undefined"].includes(typeof workbook.value(cell));
+      const isBare = row > area.top && isAmount && own === "General";
       const numberFormat = isBare && format ? format : own;
       const text = workbook.text(cell);
       const width = isPicture(cell) ? PICTURE.width : shownWidth(text, numberFormat);

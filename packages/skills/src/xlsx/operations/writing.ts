@@ -40,6 +40,9 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
     // Dates are given as texts, so this is an ordinary number, even if the cells above contain dates.
     if (cell.style === look && workbook.isDate(cell))
       cell.style = workbook.styles.change(look ?? 0, { numberFormat: "General" });
+    const shown = workbook.styles.numberFormat(cell.style);
+    if (typeof given === "number" && !Number.isInteger(given) && isForWhole(workbook, sheet, row, column, shown))
+      cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat: `${shown}.00` });
     return;
   }
   const own = workbook.styles.numberFormat(cell.style);
@@ -55,6 +58,24 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   if (numberFormat) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
   if (hasMoreLines) showLines(workbook, sheet, row, cell);
 }
+
+/**
+ * Whether a cell shows no decimals because the numbers above it have none. 12.5 would read 13 there. Elsewhere, people want
+ * amounts to be rounded.
+ */
+function isForWhole(workbook: Workbook, sheet: Sheet, row: number, column: number, format: string): boolean {
+  if (!/^(#,##)?0$/.test(format)) return false;
+  const cells = Array.from({ length: Math.min(row - 1, MOST_ABOVE) }, (_, index) =>
+    sheet.cell(row - 1 - index, column),
+  );
+  const numbers = cells
+    .filter((cell) => workbook.styles.numberFormat(cell?.style) === format)
+    .map((cell) => workbook.value(cell))
+    .filter((value) => typeof value === "number");
+  return numbers.length > 0 && numbers.every(Number.isInteger);
+}
+
+const MOST_ABOVE = 100;
 
 const LAST_NAMES = 20;
 
