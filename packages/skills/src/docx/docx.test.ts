@@ -89,6 +89,11 @@ test("a draft becomes a whole document with title, captions, lists and notes", a
   expect(file.text(file.main).match(/<w:tblHeader\b/g)).toHaveLength(1);
 });
 
+test("a title that the settings and the text both name stands once", async () => {
+  const text = read(await makeDocument("---\ntitle: 年报\n---\n# 年报\n\n## 一、收入\n\n正文", "-"));
+  expect(text.match(/(?<=\] ).*/g)).toEqual(["# 年报", "# 一、收入", "正文"]);
+});
+
 test("a numbered list begins where the draft says, and follows if somebody adds to the part that it continues", async () => {
   const draft = "1. 甲\n2. 乙\n\n说明\n\n3. 丙\n\n   2. 丁\n\n另外\n\n7. 戊\n\n最后\n\n1. 己";
   const bytes = await makeDocument(draft, "-");

@@ -11,6 +11,7 @@ import {
   linesOf,
   parseDraft,
   plainText,
+  repeatsTitle,
 } from "../shared/draft.ts";
 import { type DraftWords, wordsFor } from "../shared/draft-words.ts";
 import { textWidth } from "../shared/text-width.ts";
@@ -95,7 +96,7 @@ function takeTitle({ settings, content }: Draft): Draft {
   const others = headings.filter((heading) => heading.depth > 1 || !attachments.has(heading));
   const tops = others.filter((heading) => heading.depth === 1);
   const [first] = children;
-  if (!settings.title && tops.length === 1 && first === tops[0]) {
+  if ((!settings.title && tops.length === 1 && first === tops[0]) || repeatsTitle({ settings, content })) {
     settings.title = plainText(first!);
     for (const list of [children, headings, others]) list.shift();
   }

@@ -152,6 +152,11 @@ test("the settings of a Word draft also work for a PDF", () => {
   );
 });
 
+test("a title that the settings and the text both name stands once", () => {
+  const { html } = makePage("---\ntitle: 年报\n---\n# 年报\n\n# 一、收入\n\n正文", "-");
+  expect(html.match(/<h1.*?<\/h1>/g)).toEqual(["<h1>年报</h1>", expect.stringContaining("一、收入")]);
+});
+
 test("a table that only fits on the page with tiny letters is reported, and fits on landscape paper", () => {
   const row = (cell: string) => `|${`${cell}|`.repeat(14)}\n`;
   const table = row("营业收入") + row("-") + row("1,234.50");

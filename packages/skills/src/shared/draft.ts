@@ -228,6 +228,12 @@ function splitLines(value: string): Nodes[] {
   return parts.map((part) => (part === "\n" ? { type: "break" } : text(part)));
 }
 
+/** Whether the draft begins with the title that its settings already name. Many write it in both places. */
+export function repeatsTitle({ settings, content }: Draft): boolean {
+  const [first] = content.children;
+  return first?.type === "heading" && first.depth === 1 && plainText(first).trim() === settings.title;
+}
+
 /** A title of several lines, for places that have only one. */
 export function inOneLine(text: string): string {
   return text.replaceAll("\n", (_, at: number) => between(text[at - 1], text[at + 1]));
