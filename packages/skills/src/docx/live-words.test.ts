@@ -110,6 +110,17 @@ test.each([
   expect(changed).toMatchObject({ shown: `${shown}\n见{图 6}`, told: "" });
 });
 
+test("a translated caption keeps the number of its chapter, too", () => {
+  const number = field("STYLEREF 1 \\s", run("1")) + run("-") + field("SEQ 图 \\* ARABIC \\s 1", run("1"));
+  const { shown, xml } = change(paragraph(run("图"), number, run(" 样点分布")), {
+    op: "text",
+    block: 1,
+    with: "Figure 1-1 Sampling sites",
+  });
+  expect(shown).toBe("Figure {1}-{1} Sampling sites");
+  expect(xml.indexOf("STYLEREF")).toBeLessThan(xml.indexOf("SEQ"));
+});
+
 test("references stay where they are said if others before them have more blanks than the new text", () => {
   const see = field("REF _Ref6 \\h", run("图 6")) + run("和") + field("REF _Ref7 \\h", run("表 7"));
   const body = paragraph(MENDELEY, run("认为氮素流失与坡度有关，分布见"), see, run("。"));
@@ -135,7 +146,9 @@ test("a caption that has lost what references show is told", () => {
     { op: "text", block: 2, with: "分布见图6。" },
   );
   expect(shown).toContain("分布见{图 6}。");
-  expect(told).toContain("别处还引用着 “图6”");
+  const warning = expect.stringContaining("别处还引用着 “图6”");
+  expect(told).toEqual(warning);
+  expect(change(body, { op: "delete", block: 1 })).toMatchObject({ shown: "见{图 6}。", told: warning });
 });
 
 test("the number of a chapter is a reference only beside the same words", () => {

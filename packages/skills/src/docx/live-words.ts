@@ -60,7 +60,9 @@ export const FIELD_MARKS = ["w:fldChar", "w:instrText"] as const;
 const SMALL_SIGN = /[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]/;
 const SMALL_NUMBER = /^[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋.,;，、；~\s]+$/;
 /** Content controls with a citation have no order. The numbers of pages in a table of contents are no references. */
-const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE|STYLE)?REF\b|PAGEREF (?!\s*_Toc))/;
+const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE)?REF\b|PAGEREF (?!\s*_Toc))/;
+/** The number of a caption, and that of its chapter, as in "图 2-1". */
+const CAPTION_NUMBER = /^\s*(SEQ|STYLEREF)\b/;
 const LINK = /^\s*HYPERLINK\b/;
 /** A reference that shows the words in a bookmark, and not the number of its paragraph or page. */
 const WORDS_OF = /^\s*REF\s+"?([^"\s\\]+)(?!.*\\[rnwp])/;
@@ -164,7 +166,7 @@ export function watchLiveWords() {
         findPlace(words, true, true) ??
         findPlace(words, true, false) ??
         findPlace(words, false, true, CAPTION) ??
-        findCaption(words);
+        (texts.has(paragraph) ? findCaption(words) : undefined);
       if (place) markRange(place, ...marks);
       return !place && isReferredTo(words);
     });
@@ -222,9 +224,13 @@ function findCaption({ paragraph, old, from, to }: OldWords): Place | undefined 
   return { paragraph, from: 0, to: written(all.slice(0, all.indexOf(last) + 1)).length };
 }
 
-/** A number is named with its neighbours. */
-const nameOf = (words: OldWords) =>
-  NUMBER.test(wordsOf(words)) ? words.old.slice(Math.max(0, words.from - 2), words.to + 1).trim() : wordsOf(words);
+/** A number is named with its neighbours, as in "见第3章" and "Figure 1". */
+function nameOf(words: OldWords): string {
+  const { old, from, to } = words;
+  if (!NUMBER.test(wordsOf(words))) return wordsOf(words);
+  const [before] = /([a-z]+|.)?.?$/i.exec(old.slice(0, from))!;
+  return (before + old.slice(from, to + 1)).trim();
+}
 
 /** Returns where the words begin if they stand beside others that were there before, `near` of them at least. */
 function findBeside(words: OldWords, text: string, places: readonly number[], near: number): number[] {
@@ -282,12 +288,13 @@ function textsAt(paragraph: Element, from: number, to: number): Element[] {
 function listLiveWords(paragraph: Element): LiveWords[] {
   const all = textNodes(paragraph, "w");
   const isWhole = (texts: readonly Element[]) => shown(texts).trim() === shown(all).trim();
-  // Each comes before those inside it. A link around all words keeps the new ones.
+  // In the order of the text, each before those inside it. A link around all words keeps the new ones.
   const fields = listFields(paragraph)
     .reverse()
+    .sort((one, other) => all.indexOf(one.texts[0]!) - all.indexOf(other.texts[0]!))
     .filter(({ instruction, texts }) => !/^\s*FORM/.test(instruction) && !(LINK.test(instruction) && isWhole(texts)))
     .map(({ instruction, texts, marks }) => {
-      const kind = /^\s*SEQ\b/.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
+      const kind = CAPTION_NUMBER.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
       const parts = partsBetween(marks[0]!, marks.at(-1)!);
       return { kind, texts, marks, parts, target: WORDS_OF.exec(instruction)?.[1] } as const;
     });
@@ -382,6 +389,8 @@ export function markWords(paragraph: Element, words: string, start: Element, ...
 
 /** A field is renewed with all in it, so marks stand beside it. */
 function markRange({ paragraph, from, to }: Place, start: Element, ...ends: Element[]): void {
+  // No element can be put before itself.
+  [start, ...ends].forEach(remove);
   for (const [marks, place] of [[ends, to] as const, [[start], from] as const]) {
     const isEnd = marks === ends;
     const [text] = isEnd ? textsAt(paragraph, place - 1, place) : textsAt(paragraph, place, place + 1);
