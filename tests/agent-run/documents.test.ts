@@ -143,12 +143,14 @@ test("a document with pictures says how to see them, and a notebook is read past
     source: ["print(1)\n", "结论"],
   };
   const source = JSON.stringify(notebook, null, 1);
-  const files = { "a.docx": documents.zipOf(picture), "b.txt": "[图片]", "c.ipynb": source };
-  const [word, text, book] = await run(
+  const pdf = Buffer.concat([documents.pdfOf([["代码："]]), Buffer.from("\n%<</Subtype /Image>>")]);
+  const files = { "a.docx": documents.zipOf(picture), "b.txt": "[图片]", "c.ipynb": source, "d.pdf": pdf };
+  const [word, text, book, page] = await run(
     files,
     Object.keys(files).map((name) => read(name)),
   );
   expect(word).toMatch(/^<- 代码：\[图片\]\s*\[.*docx 技能的 pictures/);
+  expect(page).toMatch(/^<- 代码：\s*\[.*pdf 技能的 pictures/);
   expect(text).toBe("<- [图片]");
   expect(book!.length).toBeLessThan(500);
   const shown = book!.slice(3).split("\n");

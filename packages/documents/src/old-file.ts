@@ -24,7 +24,7 @@ export function oldFileProblem(bytes: Uint8Array, extension: string): Problem {
   const conversion = `先用 LibreOffice 转换；没有安装就请用户在 Office 里${advice}`;
   if (isLocked(bytes)) return new Problem(`文件有打开密码。请用户在 Office 里去掉密码，${advice}`);
   if (extension === "docx" && hasStream(bytes, "WordDocument"))
-    return new Problem(`这是旧版 .doc 格式的文件。只看内容，用 read 工具；要改它，${conversion}`);
+    return new Problem(`这是旧版 .doc 格式的文件。只看内容，用 read 工具；要看图片或改它，${conversion}`);
   if (CONTENTS.some((name) => hasStream(bytes, name))) return new Problem(`这是旧版格式的文件。请${conversion}`);
   return new Problem(`文件已损坏或不完整：可能没有下载完。请用户重新取得文件；如果 Office 能打开，${advice}`);
 }

@@ -12,8 +12,11 @@ const NO_TEXT = "[未提取到文字；扫描文档可能需要 OCR]";
 const SCAN_HINT = "可用 pdf 技能的 pictures 取出各页图片，再用 read 查看";
 /** A reader's mark, for which nobody would look into the file. */
 const PICTURE = /\[图片\d*\]/;
+/** A picture's description always stands as it is in a PDF, whose text has no such mark. */
+const PDF_PICTURES = ["/Subtype/Image", "/Subtype /Image"];
 const PICTURE_HINTS: [extensions: RegExp, hint: string][] = [
   [/^\.do[ct]/, "[图片里的内容没有读出：可用 docx 技能的 pictures 取出图片，再用 read 查看]"],
+  [/^\.pdf$/, "[图片里的内容没有读出：可用 pdf 技能的 pictures 取出图片，再用 read 查看]"],
   [/^\.(pp[ts]|pot)/, "[图片里的内容没有读出：可用 pptx 技能的 check --pictures 画出各页，再用 read 查看]"],
 ];
 /** Characters that show up if a file isn't UTF-8, because the agent loop reads all text as UTF-8. */
@@ -53,10 +56,17 @@ export function createDocumentAwareReadTool(loop: AgentLoop, cwd: string): LoopT
       if (encoding) answer.content[0]!.text += `\n${tellEncoding(encoding)}`;
       const [, hint] = PICTURE_HINTS.find(([extensions]) => extensions.test(extension)) ?? [];
       // Beside the text, so that it stays where the text is cut.
-      if (hint && PICTURE.test(answer.structuredContent)) answer.content.push({ type: "text", text: hint });
+      if (hint && (PICTURE.test(answer.structuredContent) || (text && (await isPdfWithPictures(path)))))
+        answer.content.push({ type: "text", text: hint });
       return answer;
     },
   };
+}
+
+async function isPdfWithPictures(path: string): Promise<boolean> {
+  if (extname(path).toLowerCase() !== ".pdf") return false;
+  const bytes = await readFile(path);
+  return PDF_PICTURES.some((mark) => bytes.includes(mark));
 }
 
 /** The agent loop shows nothing of a line that is too long, and leads to the shell. */
