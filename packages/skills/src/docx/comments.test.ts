@@ -98,3 +98,10 @@ test.each<[WordOperation, string]>([
 ])("%j is refused", (operation, message) => {
   expect(() => change(contract, operation)).toThrow(message);
 });
+
+test("a comment on a picture is told by its block, since there are no words", async () => {
+  const picture = new Document({ sections: [{ children: [new Paragraph("图象："), new Paragraph({})] }] });
+  const document = openDocument(await Packer.toBuffer(picture));
+  const lines = changeDocument(document, [{ op: "comment", block: 2, text: "缺单位" }]);
+  expect(lines.join("\n")).toContain("，关于第 2 块");
+});
