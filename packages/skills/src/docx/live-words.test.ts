@@ -179,6 +179,8 @@ test("raised and lowered numbers are read as such, and stay so", () => {
   const edit = (...operations: WordOperation[]) => change(body, ...operations);
   const polished = edit({ op: "text", block: 1, with: "CO₂约为3×10⁶ m·s⁻¹，明显偏高[3]，共有105处。" });
   expect(polished.shown).toBe("CO^2^约为3×10^6^ m·s^-1^，明显偏高^[3]^，共有105处。");
+  const turned = edit({ op: "text", block: 1, with: "共105处偏高[3]，达到3×10⁵ m·s⁻¹的是CO₂。" });
+  expect(turned.shown).toBe("共105处偏高^[3]^，达到3×10^5^ m·s^-1^的是CO^2^。");
   expect(edit({ op: "replace", find: "105", with: "106" }).text).toContain(read.replace("105", "106"));
   expect(edit({ op: "replace", find: "10⁵", with: "10⁶" }).shown).toContain("10^6^ m·s");
   expect(edit({ op: "replace", find: "CO2", with: "甲烷" }).text).toContain("甲烷为3×10⁵ m·s⁻¹");

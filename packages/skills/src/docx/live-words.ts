@@ -58,6 +58,7 @@ export const PLACE = "\ufdd1";
 export const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
 export const FIELD_MARKS = ["w:fldChar", "w:instrText"] as const;
 const SMALL_SIGN = /[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]/;
+const SMALL_DIGITS = /[⁰¹²³⁴-⁹⁺⁻]+|[₀-₉₊₋]+/g;
 const SMALL_NUMBER = /^[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋.,;，、；~\s]+$/;
 /** Content controls with a citation have no order. The numbers of pages in a table of contents are no references. */
 const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE)?REF\b|PAGEREF (?!\s*_Toc))/;
@@ -131,14 +132,17 @@ export function watchLiveWords() {
         const starts = isBeside ? findBeside(words, text, match(words.old, text), near) : findWhole(words, text);
         for (const start of starts) {
           const place = { paragraph, from: places[start]!, to: places[start + length - 1]! + 1 };
-          if (!("copy" in words) || isFree(place)) return place;
+          const isDone = !isBeside && "kind" in words && words.kind === "small" && isSmall(place);
+          if (!("copy" in words) || (isFree(place) && !isDone)) return place;
         }
       }
       return undefined;
     }
 
     function put(place: Place, { copy, kind }: LiveWords): void {
-      putWords(place, copy, kind === "small");
+      // The look of words that are there again stays anyway.
+      if (kind === "small" && isSmall(place)) return;
+      putWords(place, copy);
       // They may have other blanks than the new text.
       texts.set(place.paragraph, textOf(place.paragraph));
     }
@@ -259,13 +263,15 @@ function isSameNumber(words: OldWords, text: string, start: number): boolean {
 /** Returns where the words stand, but not as a part of longer ones. The first such number is that of a caption. */
 function findWhole(words: OldWords, text: string): number[] {
   const wanted = wordsOf(words);
-  const isCaption = "kind" in words && words.kind === "caption";
+  const kind = "kind" in words && words.kind;
+  const numbers = Array.from(text.matchAll(SMALL_DIGITS));
   const starts = Array.from(text.split("").keys()).filter((start) => text.startsWith(wanted, start));
   return starts.filter((start) => {
     const [before, after] = [text.slice(0, start), text.slice(start + wanted.length)];
-    // A raised number is a source behind a word, and a power behind a unit.
+    // A raised number is a source behind a word, and a power behind a unit. What is only raised looks the same.
+    if (kind === "small" && numbers.some(({ 0: number, index }) => index === start && number === wanted)) return true;
     if (SMALL_NUMBER.test(wanted)) return /(\p{Script=Han}|\p{L}{4}|\p{P})$/u.test(before);
-    if (!isCaption && !isSameNumber(words, text, start)) return false;
+    if (kind !== "caption" && !isSameNumber(words, text, start)) return false;
     return !(/\w$/.test(before) && /^\w/.test(wanted)) && !(/^\w/.test(after) && /\w$/.test(wanted));
   });
 }
@@ -343,9 +349,10 @@ function copyParts(parts: readonly Element[], texts: readonly Element[], isField
   return childElements(holder);
 }
 
-function putWords({ paragraph, from, to }: Place, copy: Element[], isSmall: boolean): void {
-  // The look of words that are there again stays anyway.
-  if (isSmall && textsAt(paragraph, from, to).every((text) => smallTexts(text).length > 0)) return;
+const isSmall = ({ paragraph, from, to }: Place) =>
+  textsAt(paragraph, from, to).every((text) => smallTexts(text).length > 0);
+
+function putWords({ paragraph, from, to }: Place, copy: Element[]): void {
   const text = written(textNodes(paragraph, "w"));
   const inside = copy.flatMap((part) => descendants(part, "w:t"));
   const [first, last] = [inside[0]!, inside.at(-1)!];
