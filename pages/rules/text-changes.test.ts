@@ -7,6 +7,7 @@ it.each<[what: string, read: string, now: string, typed: string, merged: string 
   ["a new paragraph and an item at the end", "- a", "- a\n- b", "- a\n\nmine", "- a\n- b\n\nmine"],
   ["what both have changed alike", "a\n\nb\n\nc", "A\n\nb\n\nC", "A\n\nB\n\nc", "A\n\nB\n\nC"],
   ["a removed paragraph", "a\n\nb\n\nc\n\nd", "a\n\nc\n\nd", "a\n\nb\n\nc\n\nD", "a\n\nc\n\nD"],
+  ["a change in a paragraph that has moved", "a\n\nb\n\nc", "b\n\na\n\nc", "A\n\nb\n\nc", "b\n\nA\n\nc"],
   ["two changes of one line", "a b", "A b", "a B", undefined],
   ["a change in a removed paragraph", "a\n\nb\n\nc", "a\n\nc", "a\n\nB\n\nc", undefined],
 ])("merges %s, or asks", (_what, read, now, typed, merged) => {
@@ -18,6 +19,7 @@ it.each([
   ["张三说|好", "又一段\n\n欧阳明月说|好"],
   ["a|", "a|\nb"],
   ["a\n|\nb", "a\nnew\n|\nb"],
+  ["a\n\nmine|\n\nb", "a\n\nb\n\nmine|"],
   // Empty lines are no reason to take her paragraph for another one.
   ["a\n\nmine|\n\nb\n\nold\n\nc", "a\n\nnew\n\nnewer\n\nmine|\n\nB\n\nc"],
 ])("follows the place in %j to %j", (before, after) => {

@@ -425,6 +425,7 @@ describe("the rich editor on the screen", () => {
         "李小四来了\n\n新\n\n李小四说好，李小四走",
         "李小四来了\n\n新\n\n李小四说好她，李小四走",
       ],
+      ["甲\n\n乙丙\n\n丁", "乙", "", "甲\n\n丁\n\n乙丙", "甲\n\n丁\n\n乙她丙"],
       // What she has just begun isn't in the file.
       ["甲\n\n乙", "甲", "Enter", "甲\n\n乙又\n\n丙", "甲\n\n她\n\n乙又\n\n丙"],
       ["a\n\nb", "b", " ", "a word\n\nb", "a word\n\nb 她"],
