@@ -41,12 +41,14 @@ const ROW_HEIGHT = 19;
 /** `total` says that the last row sums up. */
 export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total = false): void {
   const lookOf = (row: number) => (row === area.top ? HEADER : total && row === area.bottom ? TOTAL : BODY);
-  const lines = dressColumns(workbook, sheet, area, (row, own = 0) => workbook.styles.change(own, lookOf(row)));
+  const records = total ? { ...area, bottom: area.bottom - 1 } : area;
+  const styleOf = (row: number, own = 0) => workbook.styles.change(own, lookOf(row));
+  const lines = dressColumns(workbook, sheet, area, styleOf, { records });
   for (let row = area.top; row <= area.bottom; row++)
     sheet.editRow(row).attributes.ht ??= row === area.top && !lines.has(row) ? "24" : rowHeight(lines.get(row));
   keepInView(sheet, area.top);
   if (area.bottom > area.top && !sheet.root.getElementsByTagNameNS(sheet.root.namespaceURI, "tableParts").length) {
-    setAttribute(sheet.framePart("autoFilter"), "ref", areaName(total ? { ...area, bottom: area.bottom - 1 } : area));
+    setAttribute(sheet.framePart("autoFilter"), "ref", areaName(records));
   }
   if (child(sheet.root, "x:pageSetup")) return;
   fitOnPaper(sheet, area);
@@ -81,7 +83,9 @@ export function joinTable(workbook: Workbook, sheet: Sheet, written: Area): void
   const filtered = readArea(attribute(filter, "ref") ?? "A1", 1);
   if (filter && filtered.top === area.top && filtered.right === area.left - 1)
     setAttribute(sheet.framePart("autoFilter"), "ref", areaName({ ...filtered, right: area.right }));
-  const lines = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0, isDressed);
+  const lines = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0, {
+    isDressed,
+  });
   for (const [row, count] of lines) {
     const { attributes } = sheet.editRow(row);
     if (Number(attributes.ht ?? 0) < Number(rowHeight(count))) attributes.ht = rowHeight(count);
@@ -126,19 +130,21 @@ function rowHeight(lines = 1): string {
 
 /**
  * Fits formats and widths to the values, and if the table `isDressed`, also where they stand. `styleOf` gives a cell's look
- * without them; the lines of long texts come back, by their row.
+ * without them; `records` leaves a total out. The lines of long texts come back, by their row.
  */
 function dressColumns(
   workbook: Workbook,
   sheet: Sheet,
   area: Area,
   styleOf: (row: number, own: number | undefined) => number,
-  isDressed = true,
+  { isDressed = true, records = area } = {},
 ): Map<number, number> {
   const { styles } = workbook;
   const lines = new Map<number, number>();
   for (let column = area.left; column <= area.right; column++) {
     const format = columnFormat(workbook, sheet, area, column);
+    // Whole marks stay whole above their average.
+    const ofRecords = columnFormat(workbook, sheet, records, column) ?? format;
     // Dates stand left, as texts do: only amounts are compared by their last digits.
     const side =
       format === undefined ? ({ align: "left", indent: 1 } as const) : ({ align: "right", indent: 0 } as const);
@@ -150,7 +156,7 @@ function dressColumns(
       // An empty cell may still get its amount, and rows that are added below have its look.
       const isAmount = ["number", "undefined"].includes(typeof workbook.value(cell));
       const isBare = row > area.top && isAmount && own === "General";
-      const numberFormat = isBare && format ? format : own;
+      const numberFormat = (isBare && (row > records.bottom ? format : ofRecords)) || own;
       const text = workbook.text(cell);
       const width = isPicture(cell) ? PICTURE.width : shownWidth(text, numberFormat);
       const hasLines = text.includes("\n") || (row > area.top && width > WIDEST);

@@ -793,6 +793,19 @@ test("years, amounts, shares and texts with several lines each get a fitting for
   expect(Number(sheet.rows.get(2)!.attributes.ht)).toBeGreaterThan(40);
 });
 
+test("whole marks stay whole above their average", () => {
+  const rows = [
+    ["姓名", "得分"],
+    ["王", 9],
+    ["李", null],
+    ["赵", 10],
+    ["平均", "=AVERAGE(B2:B4)"],
+  ];
+  const { workbook } = change(blankWorkbook(), { op: "addSheet", name: "表", rows, total: true });
+  const formats = [2, 3, 4, 5].map((row) => workbook.styles.numberFormat(workbook.sheet("表").cell(row, 2)?.style));
+  expect(formats).toEqual(["#,##0", "#,##0", "#,##0", "#,##0.00"]);
+});
+
 test("column names in two rows, such as months above plan and result, are combined", () => {
   const rows = [
     ["门店计划", null, null, null, null, null, null],
