@@ -9,6 +9,7 @@ import type { AgentQuery } from "../run/agent-adapter.ts";
 import { appendOutputFormatInstruction } from "../run/output-format.ts";
 import { createRunGuard, type RunGuard } from "../run/run-guard.ts";
 import { ProjectInstructionScopeController } from "./context/instruction-scope.ts";
+import { seenPicturesExtension } from "./context/seen-pictures.ts";
 import { contentCompactionExtension } from "./context/write-compaction.ts";
 import { withContentProtection } from "./requests/content-protection.ts";
 import { type MediaStreamContext, withMediaLinks } from "./requests/media-stream.ts";
@@ -51,6 +52,7 @@ export function createLoopAdditions(context: LoopAdditionsContext): LoopAddition
       unknownToolExtension,
       awayFilesExtension(cwd, query.awaitFolder),
       ...(policy ? [contentCompactionExtension(roots)] : []),
+      ...(media ? [seenPicturesExtension(media)] : []),
       ...(scope ? [scope.createExtension()] : []),
     ],
     wrapStream(inner, { createAssistantMessageEventStream }) {

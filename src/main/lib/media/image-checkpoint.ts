@@ -1,8 +1,9 @@
 // Stores what is known about the pictures of a task, so that none is described twice, even after an interruption.
 import { hash } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
@@ -52,6 +53,14 @@ export function writeCheckpoint(
   writeJsonFileAtomic(file, checkpoint, { mode: PRIVATE_FILE_MODE, skipBackup: true });
 }
 
+/** All descriptions of a session's pictures, by the picture's id. */
+export function readNotes({ sessionId, dataDir }: Pick<ObservationPlace, "sessionId" | "dataDir">) {
+  const folder = folderOf(sessionId, dataDir);
+  const files = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".json")) : [];
+  const checkpoints = files.map((name) => parseJson(readFileSync(join(folder, name), "utf8"))).filter(isCheckpoint);
+  return new Map(checkpoints.flatMap(({ notes }) => Object.entries(notes)));
+}
+
 export function checkpointPath({ sessionId, modelKey, dataDir }: ObservationPlace, question: string): string {
   const name = hash("sha256", JSON.stringify([VERSION, modelKey, question]));
   return join(folderOf(sessionId, dataDir), `${name}.json`);
@@ -60,7 +69,7 @@ export function checkpointPath({ sessionId, modelKey, dataDir }: ObservationPlac
 const folderOf = (sessionId: string, dataDir = getAgentDataDir()) =>
   join(dataDir, OBSERVATIONS_FOLDER, hash("sha256", sessionId));
 
-function isCheckpoint(value: unknown): boolean {
+function isCheckpoint(value: unknown): value is Pick<ImageObservationCheckpoint, "notes"> {
   if (!isRecord(value) || value.version !== VERSION || !isRecord(value.notes)) return false;
   const { notes, pending = [], usage = [] } = value;
   return isListOfTexts(Object.values(notes)) && isListOfTexts(pending) && Array.isArray(usage);
