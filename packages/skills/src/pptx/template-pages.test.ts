@@ -9,6 +9,7 @@ import { expectWhole } from "../shared/test-office-file.ts";
 import { editDeck } from "./commands.ts";
 import { finishDeck } from "./finish.ts";
 import { makeDeck } from "./new.ts";
+import { pageColors } from "./page-colors.ts";
 import { placeOf, shareOf } from "./places.ts";
 import { readDeck } from "./read.ts";
 import { PLAIN_STYLE } from "./style.ts";
@@ -160,6 +161,14 @@ test.each([
     expect(pairs).toEqual(pairs.map(() => false));
   },
 );
+
+test("white words stay white on a blue page, and important ones can be told from a picture in the theme's blue", () => {
+  const blue = "#2185C5";
+  const named = (role: string) => (role === "accent1" ? blue : role === "tx1" ? "#000000" : undefined);
+  const theme = { named } as Parameters<typeof pageColors>[0];
+  expect(pageColors(theme, blue, "#FFFFFF").colors.ink).toBe("FFFFFF");
+  expect(isReadable(pageColors(theme, undefined, "#FFFFFF").colors.accent, "2185C5", 2)).toBe(true);
+});
 
 test("animations and being hidden stay behind, and a title that fits nowhere is reported", async () => {
   const opened = openDeck(await company(["概况", "背景"], withBar));
