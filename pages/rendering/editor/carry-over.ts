@@ -1,5 +1,6 @@
 // When a block of a document is edited, it is written as Markdown again, which may format it differently than its
 // original text. This applies only the edit to the original text, and keeps the original's formatting.
+import { findChanges } from "../../rules/text-changes.ts";
 
 /** Where the text that replaces a part of the original may begin and end: anywhere, at blanks, or at line breaks. */
 const EDGES = [/^/, /^\s/, /\n/];
@@ -17,27 +18,51 @@ export function carryOver(original: string, before: string): (after: string) => 
   const endOf = (piece: number) => (places[piece] === undefined ? undefined : places[piece] + 1);
   return (after) => {
     const now = cut(after);
-    const shorter = Math.min(old.length, now.length);
-    let head = 0;
-    while (head < shorter && old[head] === now[head]) head++;
-    let tail = 0;
-    while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
+    const changes = findChanges(old, now);
     return EDGES.map((edge) => {
       // The original may have a line break where the writer has a blank.
       const isEdge = (piece: number) => edge.test(old[piece]!) || edge.test(read[places[piece]!] ?? "");
-      let [from, to] = [head, old.length - tail];
-      while (from > 0 && !isEdge(from - 1)) from--;
-      while (to < old.length && !isEdge(to)) to++;
-      // Pieces that don't exist in the original are replaced together with the edit.
-      let start = startOf(from);
-      while (start === undefined) start = startOf(--from);
-      // Where two Chinese lines are shown as one, the upper one goes on.
-      if (from === to && from > 0) start = endOf(from - 1) ?? start;
-      let end = from === to ? start : (endOf(to - 1) ?? places[to]);
-      while (end === undefined) end = places[++to];
-      return [...read.slice(0, start), ...now.slice(from, now.length - old.length + to), ...read.slice(end)].join("");
+      const edits: Edit[] = [];
+      let shift = 0;
+      for (const change of changes) {
+        let { from, to } = change;
+        while (from > 0 && !isEdge(from - 1)) from--;
+        while (to < old.length && !isEdge(to)) to++;
+        // Pieces that don't exist in the original are replaced together with the edit.
+        let start = startOf(from);
+        while (start === undefined) start = startOf(--from);
+        // Where two Chinese lines are shown as one, the upper one goes on.
+        if (from === to && from > 0) start = endOf(from - 1) ?? start;
+        let end = from === to ? start : (endOf(to - 1) ?? places[to]);
+        while (end === undefined) end = places[++to];
+        let first = from + shift;
+        shift += change.added.length - (change.to - change.from);
+        for (let last = edits.at(-1); last && (from < last.to || start < last.end); last = edits.at(-1)) {
+          edits.pop();
+          [from, to] = [Math.min(from, last.from), Math.max(to, last.to)];
+          [start, end] = [Math.min(start, last.start), Math.max(end, last.end)];
+          first = last.first + from - last.from;
+        }
+        edits.push({ from, to, first, next: to + shift, start, end });
+      }
+      let [text, done] = ["", 0];
+      for (const { first, next, start, end } of edits) {
+        text += [...read.slice(done, start), ...now.slice(first, next)].join("");
+        done = end;
+      }
+      return text + read.slice(done).join("");
     });
   };
+}
+
+/** The pieces of the written text that an edit replaces, those of the edited text, and where they are in the original. */
+interface Edit {
+  from: number;
+  to: number;
+  first: number;
+  next: number;
+  start: number;
+  end: number;
 }
 
 /** Splits text into pieces: words, targets of links, blanks, dashes and single characters. */

@@ -136,8 +136,13 @@ interface Piece {
 }
 
 function toLine(block: Node, isOneLine: boolean): Tree.PhrasingContent[] {
-  const pieces = block.children.map((node) => ({
-    content: toLeaf(node, isOneLine),
+  const isBreak = (node?: Node) => node?.type.name === "hardBreak";
+  const pieces = block.children.map((node, index, all) => ({
+    // Beside another break, a mere line end would be none, or would end the paragraph.
+    content:
+      !isOneLine && isBreak(node) && (isBreak(all[index - 1]) || isBreak(all[index + 1]))
+        ? ({ type: "break" } as const)
+        : toLeaf(node, isOneLine),
     marks: node.marks.filter(({ type }) => type.name !== "code"),
   }));
   // In Markdown, a paragraph can't end with a line break or a blank.
