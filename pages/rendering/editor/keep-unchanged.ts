@@ -28,11 +28,13 @@ export function keepUnchanged(
   const edited = createDocument(block.type.schema, [block]);
   const isParagraph = block.type.name === "paragraph";
   let rewritten: Node | undefined;
+  // What is typed at a line's end may decide whether that is shown.
+  const isLike = (doc: Node, other: Node) =>
+    doc.eq(other) || (isParagraph && withoutLineEnds(doc) === withoutLineEnds(other));
   const isMeant = (doc: Node) => {
-    // What is typed at a line's end may decide whether that is shown.
-    if (doc.eq(edited) || (isParagraph && withoutLineEnds(doc) === withoutLineEnds(edited))) return true;
+    if (isLike(doc, edited)) return true;
     rewritten ??= read(whole);
-    return doc.eq(rewritten);
+    return isLike(doc, rewritten);
   };
   return texts.find((text) => isMeant(read(text))) ?? whole;
 }
