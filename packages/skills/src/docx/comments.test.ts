@@ -16,19 +16,8 @@ import {
   TextRun,
 } from "docx";
 import { expect, test } from "vitest";
-import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
-import { readDocument } from "./read.ts";
-
-const read = (bytes: Uint8Array) => readDocument(openDocument(bytes), "a.docx");
-
-function change(bytes: Uint8Array, ...operations: WordOperation[]): Uint8Array {
-  const document = openDocument(bytes);
-  changeDocument(document, operations);
-  const saved = document.file.save();
-  expectWhole(saved);
-  return saved;
-}
+import { change, read } from "./test-changes.ts";
 
 const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
 /** Its comment has no id for answers, as many programs write it. */

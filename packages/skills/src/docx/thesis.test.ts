@@ -12,20 +12,9 @@ import {
   TextRun,
 } from "docx";
 import { expect, test } from "vitest";
-import { expectWhole } from "../shared/test-office-file.ts";
-import { changeDocument, type WordOperation } from "./edit.ts";
+import type { WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
-import { readDocument } from "./read.ts";
-
-const read = (bytes: Uint8Array) => readDocument(openDocument(bytes), "a.docx");
-
-function change(bytes: Uint8Array, ...operations: WordOperation[]): Uint8Array {
-  const document = openDocument(bytes);
-  changeDocument(document, operations);
-  const saved = document.file.save();
-  expectWhole(saved);
-  return saved;
-}
+import { change, read } from "./test-changes.ts";
 
 const note = (text: string) => ({ children: [new Paragraph(text)] });
 const fraction = new Formula({
