@@ -159,11 +159,11 @@ test("single cells of an array formula can't be changed", () => {
   expect(column(workbook, "B")).toEqual([7, 8]);
 });
 
-test("of a long column of formulas, the first result is told, so that the total is among them", () => {
+test("of a long column of formulas, the first results are told, and the total", () => {
   const rows = Array.from({ length: 15 }, (_, index) => [2, `=A${index + 2}*3`]);
   const table = [["数量", "金额"], ...rows, ["合计", "=SUM(B2:B16)"]];
   const lines = changeWorkbook(new Workbook(blankWorkbook()), [{ op: "addSheet", name: "表", rows: table }]);
-  expect(lines.at(-1)).toBe("公式 16 个，已计算：表!B2=6，表!B17=90 ……");
+  expect(lines.at(-1)).toMatch(/^公式 16 个，已计算：表!B2=6，表!B3=6，.*，表!B13=6，表!B17=90 ……$/);
 });
 
 test("new amounts look like those of their column, but keep their decimals", () => {

@@ -137,9 +137,9 @@ export class Editing {
     const errors = results.filter((cell) => this.workbook.value(cell) instanceof CellError);
     const show = (cells: readonly Cell[]) =>
       cells.map((cell) => `${places.get(cell)}=${this.workbook.text(cell) || "（空）"}`).join("，");
-    // Otherwise the records of a long list would leave no room for its totals.
-    const isFirst = (cell: Cell) => shiftFormula(above.get(cell)!, 1, 0) !== cell.formula;
-    const shown = results.length > 12 ? results.filter(isFirst).slice(0, 20) : results;
+    // Further ones only where the formula changes, as in the totals below a long list.
+    const isOther = (cell: Cell) => shiftFormula(above.get(cell)!, 1, 0) !== cell.formula;
+    const shown = results.filter((cell, index) => index < 12 || isOther(cell)).slice(0, 20);
     return [
       `公式 ${results.length} 个，已计算：${show(shown)}${shown.length < results.length ? " ……" : ""}`,
       ...(short.length > 0 ? [`注意：这些合计没有加到最后一行：${short.slice(0, 12).join("、")}。漏了就改`] : []),
