@@ -40,6 +40,8 @@ test.each<[string, Scalar[]]>([
   ["a typed sum in somebody's own words", [null, "一共花了", 61]],
   ["that of a bank, which includes other pages", ["合计金额（元）：", null, 500]],
   ["that of an order", [null, "总金额", 61]],
+  ["a typed sum with another name", [null, "总花费", 61]],
+  ["a typed sum in traditional characters", [null, "合計", 61]],
   ["an English one", ["Grand Total", null, 61]],
 ])("a total is no record: %s", (_, total) => {
   expect(read([NAMES, ...SPENT, total]).records).toBe("10,20,31");
@@ -161,6 +163,16 @@ test.each<[string, Rows, string]>([
       ["综合计划部", "综合计划主管", 30],
     ],
     "10,20,30",
+  ],
+  [
+    "it is a place",
+    [
+      ["地点", "人数"],
+      ["一店", 1],
+      ["二店", 2],
+      ["总店", 3],
+    ],
+    "1,2,3",
   ],
   [
     "the list has nothing else",
