@@ -143,8 +143,9 @@ function dressColumns(
   const lines = new Map<number, number>();
   for (let column = area.left; column <= area.right; column++) {
     const format = columnFormat(workbook, sheet, area, column);
-    // Whole marks stay whole above their average.
-    const ofRecords = columnFormat(workbook, sheet, records, column) ?? format;
+    // Whole marks stay whole above their average, but averages all have the same decimals.
+    const areAverages = /(平均|average)$/i.test(workbook.text(sheet.cell(area.top, column)));
+    const ofRecords = (areAverages ? undefined : columnFormat(workbook, sheet, records, column)) ?? format;
     // Dates stand left, as texts do: only amounts are compared by their last digits.
     const side =
       format === undefined ? ({ align: "left", indent: 1 } as const) : ({ align: "right", indent: 0 } as const);

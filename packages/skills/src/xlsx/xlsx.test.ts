@@ -793,7 +793,7 @@ test("years, amounts, shares and texts with several lines each get a fitting for
   expect(Number(sheet.rows.get(2)!.attributes.ht)).toBeGreaterThan(40);
 });
 
-test("whole marks stay whole above their average", () => {
+test("whole marks stay whole above their average, but averages have the same decimals", () => {
   const rows = [
     ["姓名", "得分"],
     ["王", 9],
@@ -801,9 +801,15 @@ test("whole marks stay whole above their average", () => {
     ["赵", 10],
     ["平均", "=AVERAGE(B2:B4)"],
   ];
-  const { workbook } = change(blankWorkbook(), { op: "addSheet", name: "表", rows, total: true });
-  const formats = [2, 3, 4, 5].map((row) => workbook.styles.numberFormat(workbook.sheet("表").cell(row, 2)?.style));
-  expect(formats).toEqual(["#,##0", "#,##0", "#,##0", "#,##0.00"]);
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "表", rows, total: true },
+    { op: "summary", from: "表", name: "汇总", by: ["姓名"], values: [{ column: "得分", calc: "average" }] },
+  );
+  const formats = (sheet: string) =>
+    [2, 3, 4, 5].map((row) => workbook.styles.numberFormat(workbook.sheet(sheet).cell(row, 2)?.style));
+  expect(formats("表")).toEqual(["#,##0", "#,##0", "#,##0", "#,##0.00"]);
+  expect(formats("汇总")).toEqual(["#,##0.00", "General", "#,##0.00", "#,##0.00"]);
 });
 
 test("column names in two rows, such as months above plan and result, are combined", () => {
