@@ -69,12 +69,23 @@ export class Styles {
     return formatCodeOf(Number(attribute(this.#look(style), "numFmtId") ?? 0), new Map(own));
   }
 
+  #font(style: number): Element | undefined {
+    return childElements(child(this.#root, "x:fonts"), "x:font")[Number(attribute(this.#look(style), "fontId") ?? 0)];
+  }
+
   isBold(style = 0): boolean {
-    const font = childElements(child(this.#root, "x:fonts"), "x:font")[
-      Number(attribute(this.#look(style), "fontId") ?? 0)
-    ];
-    const bold = child(font, "x:b");
+    const bold = child(this.#font(style), "x:b");
     return Boolean(bold) && attribute(bold, "val") !== "0";
+  }
+
+  /** In points. */
+  size(style = 0): number {
+    return Number(attribute(child(this.#font(style), "x:sz"), "val") ?? 11);
+  }
+
+  /** Whether a long text goes on in the next line. */
+  isWrapped(style = 0): boolean {
+    return /^(1|true)$/.test(attribute(child(this.#look(style), "x:alignment"), "wrapText") ?? "");
   }
 
   /** The number of the look that a cell of this style has after the change. */

@@ -42,4 +42,8 @@ test("rows are high enough for all written lines", () => {
   ]);
   const { rows } = workbook.sheet("表");
   expect([2, 3].map((row) => Number(rows.get(row)?.attributes.ht))).toEqual([33, 47]);
+  // A translation is longer, also where it breaks no further line.
+  workbook.sheet("表").setWidth(1, 20);
+  changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "A2", value: "First, look at it closely\nThen write" }]);
+  expect(Number(rows.get(2)?.attributes.ht)).toBe(47);
 });

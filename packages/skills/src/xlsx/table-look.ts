@@ -1,7 +1,6 @@
 // How tables look that this program makes: a strong row of names that stays in view, light lines, numbers in fitting formats,
 // columns as wide as their texts, and a print that fits the paper.
 import { type Area, areaName, cellName, isInside, readArea } from "@velmora/documents/workbook/addresses.ts";
-import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { type OwnTable, ownTables } from "@velmora/documents/workbook/own-tables.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Look } from "@velmora/documents/workbook/styles.ts";
@@ -37,6 +36,8 @@ const PAGE_WIDTH = 95;
 /** The height of a line of text, and the smallest height of a row, in points. */
 const LINE_HEIGHT = 14;
 const ROW_HEIGHT = 19;
+/** Excel has no higher rows. */
+const HIGHEST_ROW = 409;
 
 /** `total` says that the last row sums up. */
 export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total = false): void {
@@ -175,13 +176,26 @@ function dressColumns(
 const countLines = (text: string) =>
   text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / (WIDEST - 3))), 0);
 
-/** As Excel does when somebody breaks a line in a cell, so that all of it can be seen. */
-export function showLines(workbook: Workbook, sheet: Sheet, row: number, cell: Cell): void {
-  cell.style = workbook.styles.change(cell.style ?? 0, { wrap: true });
+/** Makes room for a text that takes more lines than the `old` one, as Excel does when somebody breaks a line in a cell. */
+export function showLines(workbook: Workbook, sheet: Sheet, row: number, column: number, old: string): void {
+  const { styles } = workbook;
+  const cell = sheet.editCell(row, column);
+  const text = workbook.text(cell);
+  if (text.split("\n").length > old.split("\n").length) cell.style = styles.change(cell.style ?? 0, { wrap: true });
   const { attributes } = sheet.editRow(row);
-  const height = rowHeight(workbook.text(cell).split("\n").length);
   // Without a height, programs find one themselves.
-  if (Number(attributes.ht ?? height) < Number(height)) attributes.ht = height;
+  if (attributes.ht === undefined || !styles.isWrapped(cell.style)) return;
+  const merged = sheet.mergedAreas().map((area) => readArea(area, row));
+  const { left, right } = merged.find((area) => isInside(area, row, column)) ?? { left: column, right: column };
+  let width = 0;
+  for (let at = left; at <= right; at++) width += sheet.width(at);
+  const size = styles.size(cell.style);
+  // Words that don't fit leave the end of a line free. Widths are those of letters with 11 points.
+  const letters = (width * 0.9 * 11) / size;
+  const count = (all: string) =>
+    all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / letters)), 0);
+  const height = count(text) * size * 1.4 + 5;
+  if (count(text) > count(old) && Number(attributes.ht) < height) attributes.ht = String(Math.min(height, HIGHEST_ROW));
 }
 
 const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);

@@ -51,12 +51,12 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   const isText = isTime && (own === "@" || isRatio(workbook, sheet, row, column));
   const moment = isText ? undefined : readMoment(given, workbook.from1904);
   const percentage = percentFormat(given);
-  const hasMoreLines = given.split("\n").length > workbook.text(cell).split("\n").length;
+  const old = workbook.text(cell);
   // An empty text would make an error of each calculation with the cell.
   workbook.setValue(cell, moment?.value ?? (percentage ? readNumber(given) : given.replace(/^'/, "") || undefined));
   const numberFormat = percentage ?? (moment && isShown(moment.value, isTime, own) ? undefined : moment?.numberFormat);
   if (numberFormat) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
-  if (hasMoreLines) showLines(workbook, sheet, row, cell);
+  if (given.length > old.length) showLines(workbook, sheet, row, column, old);
 }
 
 /**
