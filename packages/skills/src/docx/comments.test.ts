@@ -67,6 +67,15 @@ test("comments stand beside words or a table, and don't go with a refused insert
   expect(descendants(body, "w:commentReference").map((mark) => attribute(mark, "w:id"))).toEqual(["0", "1", "2", "3"]);
 });
 
+test.each([
+  ["按照约定，甲方应当付款，期限为九十日内，见第三条。", "甲方应当付款"],
+  ["买方支付全部货款，期限为九十日内，见第三条。", "买方支付全部货款"],
+  ["期限为九十日内，见第三条，甲方付款。", "甲方付款"],
+])("in the paragraph %s, a comment stands at the words that it is about", (text, words) => {
+  const written = change(contract, { op: "text", block: 1, with: text });
+  expect(read(written)).toContain(`批注0（王律师，关于“${words}”）`);
+});
+
 test("an answer belongs to its comment, also where comments had no ids, and goes with it", () => {
   const answered = change(contract, { op: "comment", answer: 0, text: "已改" });
   expect(read(answered)).toContain("批注1（Velmora AI，关于“甲方付款”）：已改");

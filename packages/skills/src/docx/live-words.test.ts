@@ -146,7 +146,7 @@ test("a caption that has lost what references show is told", () => {
     { op: "text", block: 2, with: "分布见图6。" },
   );
   expect(shown).toContain("分布见{图 6}。");
-  const warning = expect.stringContaining("别处还引用着 “图6”");
+  const warning = expect.stringContaining("别处还引用着 “图 6”");
   expect(told).toEqual(warning);
   expect(change(body, { op: "delete", block: 1 })).toMatchObject({ shown: "见{图 6}。", told: warning });
 });
@@ -159,6 +159,24 @@ test("the number of a chapter is a reference only beside the same words", () => 
     shown: "共 3 个样点，第 3 次采样。",
     told: expect.stringContaining("“见第3章”"),
   });
+});
+
+test("a citation or an equation is the same in other signs, and the number of a point isn't one", () => {
+  const body = paragraph(
+    run("稻田是排放源"),
+    ENDNOTE,
+    run("，由"),
+    field("REF _Ref8 \\h", run("(1)")),
+    run("式算出。"),
+  );
+  const write = (text: string) => change(body, { op: "text", block: 1, with: text });
+  expect(write("稻田是重要排放源（Li，2020），由式（1）算出。")).toMatchObject({
+    shown: "稻田是重要排放源{}{(Li, 2020)}，由式{(1)}算出。",
+    told: "",
+  });
+  expect(write("排放源：（1）稻田（Li，2020）；（2）湿地。").shown).toBe(
+    "排放源：（1）稻田{}{(Li, 2020)}；（2）湿地。",
+  );
 });
 
 test("raised and lowered numbers are read as such, and stay so", () => {

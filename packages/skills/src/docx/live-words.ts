@@ -24,6 +24,8 @@ import { removeFromRun } from "./form-controls.ts";
 /** Words in the old text of a paragraph. */
 interface OldWords {
   paragraph: Element;
+  /** As the reader shows them. A number has its neighbours, as in "见第3章" and "Figure 1". */
+  shownAs: string;
   /** As `join` returns it, like the places in it. */
   old: string;
   from: number;
@@ -69,6 +71,8 @@ const LINK = /^\s*HYPERLINK\b/;
 const WORDS_OF = /^\s*REF\s+"?([^"\s\\]+)(?!.*\\[rnwp])/;
 const LABEL = /^([图表式章节条]|[A-Z][a-z]+)$/;
 const NUMBER = /^[\d.,\s–-]+$/;
+/** Names an equation or a source behind a word, and else begins a point of a list. */
+const BRACKETED = /^\([\d.-]+\)$/;
 /** So many characters beside "图 6" tell that a paragraph has become the caption, and doesn't only mention it. */
 const CAPTION = 4;
 
@@ -76,15 +80,20 @@ const wordsOf = ({ old, from, to }: OldWords) => old.slice(from, to);
 const written = (texts: readonly Element[]) => texts.map(({ textContent }) => textContent).join("");
 const shown = (texts: readonly Element[]) => texts.map(withSmallSigns).join("");
 
-/** Returns a text without the blanks beside Chinese characters, which people add or leave out, and where the rest stands. */
+/** Blanks that people add or leave out. */
+const BLANKS = /(?<=[\p{Script=Han}\p{P}])\s+|\s+(?=[\p{Script=Han}\p{P}])/gu;
+/** "［4，6］" and "[4–6]" name the same sources as "[4,6]" and "[4-6]". */
+const SIGNS = new Map(Array.from("［【］】（），、；：．–—−", (sign, index) => [sign, "[[]](),,;:.---"[index]!]));
+
+/** Returns a text without such blanks and in the usual signs, and where these stand. */
 function join(text: string): { joined: string; places: number[] } {
   const blanks = new Set(
-    Array.from(text.matchAll(/(?<=\p{Script=Han})\s+|\s+(?=\p{Script=Han})/gu)).flatMap(({ 0: { length }, index }) =>
+    Array.from(text.matchAll(BLANKS)).flatMap(({ 0: { length }, index }) =>
       Array.from({ length }, (_, at) => index + at),
     ),
   );
   const places = Array.from(text.split("").keys()).filter((place) => !blanks.has(place));
-  return { joined: places.map((place) => text[place]).join(""), places };
+  return { joined: places.map((place) => SIGNS.get(text[place]!) ?? text[place]).join(""), places };
 }
 
 /** Returns where these texts of a paragraph stand in it, without blanks around them. */
@@ -92,10 +101,11 @@ function locate(paragraph: Element, texts: readonly Element[]): OldWords {
   const all = textNodes(paragraph, "w");
   const start = shown(all.slice(0, all.indexOf(texts[0]!))).length;
   const words = shown(texts);
-  const { joined: old, places } = join(shown(all));
+  const text = shown(all);
+  const { joined: old, places } = join(text);
   const from = places.findIndex((place) => place >= start + words.length - words.trimStart().length);
   const to = places.findLastIndex((place) => place < start + words.trimEnd().length) + 1;
-  return { paragraph, old, from, to };
+  return { paragraph, shownAs: nameOf(text, start, words), old, from, to };
 }
 
 const isPresent = (part: Element) => closest(part, "w:body") !== undefined;
@@ -159,7 +169,7 @@ export function watchLiveWords() {
         if (!isOwn && !isBeside && words.kind !== "reference") return true;
         const place = findPlace(words, isOwn, isBeside, !isOwn && words.kind === "caption" ? CAPTION : 0);
         if (place) put(place, words);
-        if (place) kept.add(nameOf(words));
+        if (place) kept.add(words.shownAs);
         return !place;
       });
 
@@ -186,13 +196,13 @@ export function watchLiveWords() {
       put(place, words);
       return false;
     });
-    const names = (all: readonly OldWords[]) => [...new Set(all.map((words) => `“${nameOf(words)}”`))].join("、");
+    const names = (all: readonly OldWords[]) => [...new Set(all.map(({ shownAs }) => `“${shownAs}”`))].join("、");
     const told = lost.filter(
-      (words) => /^(ref|cap)/.test(words.kind) && !deleted.has(words.paragraph) && !kept.has(nameOf(words)),
+      (words) => /^(ref|cap)/.test(words.kind) && !deleted.has(words.paragraph) && !kept.has(words.shownAs),
     );
     return [
       ...(told.length > 0
-        ? [`注意：新文字里没有引用 ${names(told)}，已去掉；要保留，照 read 显示的原样写进去重做`]
+        ? [`注意：新文字里没有引用 ${names(told)}，已去掉；要保留，从改动前的文件重做，照 read 显示的原样写进去`]
         : []),
       ...(missing.length > 0
         ? [`注意：别处还引用着 ${names(missing)}，在 Word 里更新后会出错；把它照原样写回，或改写那几处`]
@@ -228,12 +238,10 @@ function findCaption({ paragraph, old, from, to }: OldWords): Place | undefined 
   return { paragraph, from: 0, to: written(all.slice(0, all.indexOf(last) + 1)).length };
 }
 
-/** A number is named with its neighbours, as in "见第3章" and "Figure 1". */
-function nameOf(words: OldWords): string {
-  const { old, from, to } = words;
-  if (!NUMBER.test(wordsOf(words))) return wordsOf(words);
-  const [before] = /([a-z]+|.)?.?$/i.exec(old.slice(0, from))!;
-  return (before + old.slice(from, to + 1)).trim();
+function nameOf(text: string, start: number, words: string): string {
+  if (!NUMBER.test(words)) return words.trim();
+  const [before] = /([a-z]+|.)?.?$/i.exec(text.slice(0, start))!;
+  return (before + words + text.charAt(start + words.length)).trim();
 }
 
 /** Returns where the words begin if they stand beside others that were there before, `near` of them at least. */
@@ -272,6 +280,7 @@ function findWhole(words: OldWords, text: string): number[] {
     if (kind === "small" && numbers.some(({ 0: number, index }) => index === start && number === wanted)) return true;
     if (SMALL_NUMBER.test(wanted)) return /(\p{Script=Han}|\p{L}{4}|\p{P})$/u.test(before);
     if (kind !== "caption" && !isSameNumber(words, text, start)) return false;
+    if (BRACKETED.test(wanted) && !/\p{L}$/u.test(before) && !after.startsWith("式")) return false;
     return !(/\w$/.test(before) && /^\w/.test(wanted)) && !(/^\w/.test(after) && /\w$/.test(wanted));
   });
 }
@@ -381,7 +390,7 @@ function listBookmarks(paragraph: Element): Bookmark[] {
   });
 }
 
-function textsBetween(paragraph: Element, [start, end]: Bookmark["marks"]): Element[] {
+export function textsBetween(paragraph: Element, [start, end]: Bookmark["marks"]): Element[] {
   const parts = Array.from(paragraph.getElementsByTagName("*"));
   const inside = new Set(parts.slice(parts.indexOf(start), parts.indexOf(end)));
   return textNodes(paragraph, "w").filter((text) => inside.has(text));
@@ -395,7 +404,7 @@ export function markWords(paragraph: Element, words: string, start: Element, ...
 }
 
 /** A field is renewed with all in it, so marks stand beside it. */
-function markRange({ paragraph, from, to }: Place, start: Element, ...ends: Element[]): void {
+export function markRange({ paragraph, from, to }: Place, start: Element, ...ends: Element[]): void {
   // No element can be put before itself.
   [start, ...ends].forEach(remove);
   for (const [marks, place] of [[ends, to] as const, [[start], from] as const]) {
