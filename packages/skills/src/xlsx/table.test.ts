@@ -47,6 +47,19 @@ test.each<[string, Scalar[]]>([
   expect(read([NAMES, ...SPENT, total]).records).toBe("10,20,31");
 });
 
+test("a total of a wide bill may say more than its name, but a record has more cells", () => {
+  const rows: Rows = [
+    ["日期", "单号", "类型", "对方", "状态", "金额"],
+    ["2026-03-01", "A1", "收入", "甲", "成功", 10],
+    ["2026-03-02", "A2", "收入", "乙", "成功", 20],
+    ["第1周小计", null, "收入", null, null, 30],
+    ["利息合计", "A3", "收入", "银行", "成功", 5],
+    ["合计", "共3笔", null, null, null, 35],
+    ["温馨提示：仅供参考"],
+  ];
+  expect(read(rows).records).toBe("10,20,5");
+});
+
 test("a total that isn't the last row is no record either", () => {
   expect(read([NAMES, ...SPENT, [null, "总金额", 61], ["2026-03-04", "经办", 0]]).records).toBe("10,20,31,0");
 });
