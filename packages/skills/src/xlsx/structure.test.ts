@@ -236,14 +236,22 @@ test("tables of several files are joined below each other or beside each other",
   ];
   const customers = file("客户.csv", "订单号,地区,等级\n002,华东,A\n002,华南,B\n");
   const workbook = new Workbook(blankWorkbook());
+  const results = [
+    ["项目", "金额"],
+    ["全年", "=SUM(收支!A:A)"],
+  ];
   const lines = changeWorkbook(
     workbook,
     [
+      { op: "addSheet", name: "结果", rows: results },
       { op: "stack", name: "全年", files, source: "月份" },
+      { op: "addSheet", name: "收支", rows: [[2000.5]] },
       { op: "join", sheet: "全年", file: customers, on: "单号=订单号", columns: ["地区"] },
     ],
     open,
   );
+  // Results that stand first are dressed once their data is there.
+  expect(workbook.styles.numberFormat(workbook.sheet("结果").cell(2, 2)?.style)).toBe("#,##0.00");
   expect(grid(workbook, "全年")).toEqual([
     ["月份", "单号", "日期", "金额", "备注", "地区"],
     ["1月", "001", "2026-01-05", "10", "", ""],

@@ -51,10 +51,12 @@ export const tableOperations = [
       source: z.optional(text),
       header,
     },
-    needs: "settled",
+    // Other sheets can't be dressed yet if their formulas refer to sheets that are still to come.
+    needs: "nothing",
     changesValues: true,
     apply(editing, stacking) {
       const { workbook, open } = editing;
+      for (const name of stacking.files ? [] : (stacking.sheets ?? [])) editing.bringResults(name);
       const { line, area } = stackTables(workbook, stacking, open);
       editing.later(() => dressTable(workbook, workbook.sheet(stacking.name), area));
       return line;
