@@ -244,6 +244,34 @@ test.each<[string, number, Look]>([
   expect(told.match(/（2\.png）[^（]*没有接受这张图片/g) ?? []).toHaveLength(6 - count);
 });
 
+test("a few pictures are still seen when the provider refuses one of them, also one that the agent has opened", async () => {
+  await drawMany(3);
+  const refused = readFileSync(join(bench.cwd, "1.png"), "base64");
+  const fault = { status: 400, body: { error: { message: "Could not process image" } } };
+  let steps: ModelStep[] = [];
+  const answer: ScriptedStep = ({ body }) => {
+    if (JSON.stringify(body.messages).includes(refused)) return fault;
+    return body.tools?.length ? steps.shift()! : { text: "看到" };
+  };
+  const provider = await startModelServer(Array<ScriptedStep>(20).fill(answer));
+  await open([], {
+    models: { providers: [{ protocol: "openai", base_url: `${provider.url}/v1`, models: ["m1"] }] },
+    model: "m1",
+  });
+  const lastAsked = () => JSON.stringify(provider.requests.at(-1)!.body.messages);
+  steps = [{ text: "two seen" }];
+  expect(outline(await run(`${attach("0.png", "1.png", "2.png")}看图`))).toContain("two seen");
+  expect(lastAsked()).toMatch(/（1\.png）[^（]*没有接受这张图片/);
+  expect(lastAsked().match(/image_url":\{/g)).toHaveLength(2);
+
+  steps = [read("0.png"), read("1.png"), { text: "one seen" }] as ModelStep[];
+  expect(outline(await run("一张一张看"))).toContain("one seen");
+  expect(lastAsked()).toContain("没有接受这张图片");
+  // Nothing else tells why the model can't see it.
+  expect(outline(await run(`${attach("1.png")}看图`)).join()).toContain("Could not process image");
+  await provider.close();
+});
+
 test("a term that the channel rejects isn't sent, and a rejected prompt doesn't affect the next one", async () => {
   const policy = { version: "1", terms: ["禁词", "iVBOR"] };
   await open([{ text: "fine" }, read("secret.txt"), { text: "without it" }], { policy });

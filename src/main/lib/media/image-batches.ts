@@ -89,10 +89,12 @@ export async function prepareImageBatches(messages: Message[], options: ImageBat
   if (pictures.size === 0) return messages;
   const question = taskQuestion(messages);
   const checkpoint = readCheckpoint(options, question);
-  if (pictures.size <= IMAGE_BATCH_SIZE && Object.keys(checkpoint.notes).length === 0) return nameRepeated(messages);
-
   const noteOf = (id: string) => checkpoint.notes[id] ?? options.unseen.get(id)?.note;
-  const direct = new Set([...chooseDirect(messages)].filter((id) => noteOf(id) !== REFUSED));
+  const isFew = pictures.size <= IMAGE_BATCH_SIZE && Object.keys(checkpoint.notes).length === 0;
+  if (isFew && ![...pictures.keys()].some(noteOf)) return nameRepeated(messages);
+
+  const chosen = isFew ? pictures.keys() : chooseDirect(messages);
+  const direct = new Set([...chosen].filter((id) => noteOf(id) !== REFUSED));
   const paths = findPaths(messages);
   const needed = new Map(
     [...pictures]
@@ -102,6 +104,29 @@ export async function prepareImageBatches(messages: Message[], options: ImageBat
   await observePending(needed, question, checkpoint, options);
   const nameOf = (id: string) => paths.get(id) ?? options.nameOf?.(id);
   return describePictures(messages, direct, noteOf, nameOf);
+}
+
+/**
+ * Shows the newest pictures to the model one by one, after the service has refused a request with them. Those that it refuses are
+ * left out of the next requests. False if there are none.
+ */
+export async function findRefused(
+  messages: readonly Message[],
+  { observe, unseen, signal }: Pick<ImageBatchOptions, "observe" | "unseen" | "signal">,
+): Promise<boolean> {
+  // The service has taken all others before.
+  const answered = messages.findLastIndex(({ role }) => role === "assistant");
+  const newest = collectPictures(messages.slice(answered + 1));
+  const refused: string[] = [];
+  for (const [id, picture] of newest) {
+    const { failure } = await observe([{ id, picture }], taskQuestion(messages));
+    signal?.throwIfAborted();
+    if (failure && !failure.mayPass) refused.push(id);
+  }
+  // It may take no pictures at all. Then its own words tell the person more than the agent could.
+  if (refused.length === newest.size && messages.at(-1)?.role === "user") return false;
+  for (const id of refused) unseen.set(id, { since: Date.now(), note: REFUSED });
+  return refused.length > 0;
 }
 
 /** The files of the pictures that tools have opened. */

@@ -18,10 +18,12 @@ import type {
   TranscriptContext,
 } from "../../agent-loop/agent-loop.ts";
 import {
+  findRefused,
   ImageAnalysisPaused,
   type ImageAnalysisProgress,
   type ImageBatchOptions,
   type Observation,
+  type Observe,
   type ObservedPicture,
   prepareImageBatches,
 } from "../../media/image-batches.ts";
@@ -63,14 +65,22 @@ export function withMediaLinks(
     provider(model, { ...context, messages: await check.apply(context.messages) }, options);
   return (model, context, options) => {
     const output = createEventStream();
-    const run = async () => {
-      const wireOptions = withLinks(options, media, check);
-      const messages = await prepareMessages(model, context, wireOptions, inner, media, unseen);
+    const wireOptions = withLinks(options, media, check);
+    const look = (batch: ObservedPicture[], question: string) =>
+      observe(model, wireOptions, inner, describeBatch(batch, question, media), media);
+    const run = async (isRepeated = false): Promise<void> => {
+      const messages = await prepareMessages(model, context, wireOptions, look, media, unseen);
       options?.signal?.throwIfAborted();
       const stream = await inner(model, { ...context, messages }, wireOptions);
       for await (const event of stream) {
-        // The service fails without these pictures, too, so they are tried again.
-        if (event.type === "error") for (const [id, { isGuess }] of unseen) if (isGuess) unseen.delete(id);
+        if (event.type === "error") {
+          // The service fails without these pictures, too, so they are tried again.
+          for (const [id, { isGuess }] of unseen) if (isGuess) unseen.delete(id);
+          const mayBePicture = !isRepeated && refusesForm(event.error.errorMessage);
+          if (mayBePicture && (await findRefused(messages, { observe: look, unseen, signal: options?.signal }))) {
+            return run(true);
+          }
+        }
         output.push(event);
       }
       output.end(await stream.result());
@@ -108,7 +118,7 @@ async function prepareMessages(
   model: Model<Api>,
   { messages }: TranscriptContext,
   options: SimpleStreamOptions,
-  inner: StreamFn,
+  look: Observe,
   media: MediaStreamContext,
   unseen: ImageBatchOptions["unseen"],
 ): Promise<Message[]> {
@@ -129,7 +139,7 @@ async function prepareMessages(
     signal: options.signal,
     onProgress: media.onImageProgress,
     nameOf: (id) => findName(id, media),
-    observe: (batch, question) => observe(model, options, inner, describeBatch(batch, question, media), media),
+    observe: look,
     unseen,
   });
 }
@@ -197,6 +207,10 @@ class ServiceFailure extends Error {}
 
 /** With these statuses a provider refuses what the request contains. */
 const REFUSED_CONTENT = [400, 413, 415, 422];
+
+/** Whether the service refuses something in the request, and doesn't say what. That happens before the model's first word. */
+const refusesForm = (reason = ""): boolean =>
+  !readRefusal(reason) && REFUSED_CONTENT.includes(classifyProviderError(reason).status ?? 0);
 
 /** Throws if the service would answer no other request either. */
 function judgeFailure(reason: string): Observation["failure"] {
