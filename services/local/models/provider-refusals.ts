@@ -76,9 +76,9 @@ const TELLING_WORDS: Partial<Record<ProviderCause, RegExp>> = {
 
 /** A limit for so long that nobody waits for its end. */
 const FOR_LONG =
-  /\bsession (?:usage )?limit|\b(?:hourly|daily|weekly|monthly|day|week|month)\b|today's|tomorrow|SetLimitExceeded|[每当今明本][日天周月]/i;
+  /\bsession (?:usage )?limit|\b(?:hour|day|week|month|hourly|daily|weekly|monthly)\b|today's|tomorrow|SetLimitExceeded|[每当今明本][日天周月]|小时/i;
 /** It is the one that was reached, whatever else is said of longer ones. */
-const FOR_MINUTES = /per[ -](?:min|sec)|\b[RT]PM\b|每分|每秒/i;
+const FOR_MINUTES = /per[ -](?:min|sec)|\b[RT]PM\b|每分|每秒|concurren|parallel|并发/i;
 
 const isRefused = (status: number) => status >= 400 && status < 500;
 

@@ -357,6 +357,12 @@ export const REFUSALS: readonly ProviderRefusal[] = [
     cause: "busy",
     step: error(429, "Requests per minute limit exceeded. See your daily and monthly limits in the console."),
   },
+  { by: "relay", cause: "busy", step: error(429, "您的并发数过高，本月套餐最多 5 个并发，请稍后再试") },
+  {
+    by: "relay",
+    cause: "used-up",
+    step: error(429, "You have exceeded the 5-hour usage quota. It will reset at 2026-08-01 18:00:00 +0800 CST."),
+  },
   {
     by: "relay",
     cause: "busy",
