@@ -14,6 +14,7 @@ import {
   repeatsTitle,
 } from "../shared/draft.ts";
 import { type DraftWords, wordsFor } from "../shared/draft-words.ts";
+import { writeFormula } from "../shared/formula-words.ts";
 import { textWidth } from "../shared/text-width.ts";
 import { createBlocks, endOfText, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
@@ -32,7 +33,9 @@ export async function makeDocument(
   file: string,
   warn: (text: string) => void = () => {},
 ): Promise<Uint8Array> {
-  const { settings, content } = takeTitle(parseDraft(text, [...DOCUMENT_SETTINGS, "style", ...LOOK_SETTINGS]));
+  const { settings, content } = takeTitle(
+    parseDraft(text, [...DOCUMENT_SETTINGS, "style", ...LOOK_SETTINGS], writeFormula),
+  );
   const isLandscape = isOn(settings.landscape);
   const words = wordsFor(settings.title, content);
   const look = dress(settings, words.styles);

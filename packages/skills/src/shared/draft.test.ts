@@ -1,11 +1,12 @@
 import type { Nodes } from "mdast";
 import { expect, test } from "vitest";
 import { parseDraft, plainText } from "./draft.ts";
+import { writeFormula } from "./formula-words.ts";
 import { tellMarkdown } from "./markdown-signs.ts";
 
 /** Each block of the draft with its kind, as all documents get it. */
 const read = (draft: string) =>
-  parseDraft(draft, ["title"]).content.children.map((node) => `${node.type}: ${shown(node)}`);
+  parseDraft(draft, ["title"], writeFormula).content.children.map((node) => `${node.type}: ${shown(node)}`);
 
 function shown(node: Nodes): string {
   if (node.type === "html") return node.value;
@@ -138,7 +139,10 @@ test.each([
 
 test("a draft that is a block of code as a whole is opened, and other code stays code", () => {
   const draft = "---\ntitle: 甲\n---\n# 乙\n\n```chart\n季度,额\n```";
-  expect(parseDraft(`\`\`\`markdown\n${draft}\n\`\`\`\n`, ["title"])).toEqual(parseDraft(draft, ["title"]));
+  const [wrapped, plain] = [`\`\`\`markdown\n${draft}\n\`\`\`\n`, draft].map((text) =>
+    parseDraft(text, ["title"], String),
+  );
+  expect(wrapped).toEqual(plain);
   const example = "```markdown\n# 甲\n```\n\n乙\n\n```\n丙\n表：丁\n| a | b |\n|---|\n```";
   expect(read(example)).toEqual(["code: # 甲", "paragraph: 乙", "code: 丙\n表：丁\n| a | b |\n|---|"]);
 });
@@ -211,13 +215,16 @@ test.each([
   ["1. 甲\n2. 乙\n\n6. 丙\n7. 丁\n16. 戊\n3. 己\n1. 庚", [1, 6, 16, 3, 1]],
   ["1. 甲\n1. 乙\n1. 丙", [1]],
 ])("the numbers of a list stay as they were written: %s", (draft, starts) => {
-  expect(parseDraft(draft, []).content.children.map((node) => node.type === "list" && node.start)).toEqual(starts);
+  expect(parseDraft(draft, [], String).content.children.map((node) => node.type === "list" && node.start)).toEqual(
+    starts,
+  );
 });
 
 test("words between stars are emphasised inside a sentence, too", () => {
   const [paragraph] = parseDraft(
     "这是*重点*，截至*3月9日*止，他*不*同意，n=30，独立样本*t*检验，长*宽*高，\\\\\\\\nas\\公共",
     [],
+    String,
   ).content.children;
   const parts = paragraph?.type === "paragraph" ? paragraph.children : [];
   expect(parts.flatMap((part) => (part.type === "emphasis" ? plainText(part) : []))).toEqual([

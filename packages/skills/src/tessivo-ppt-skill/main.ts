@@ -17,7 +17,7 @@ await runCommands({
     async run(names, { overwrite }) {
       const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
       const player = { style: readSkillFile("assets/player.css"), script: readSkillFile("assets/player.js") };
-      const { html, slides } = makeShow(readText(draft), draft, player);
+      const { html, slides } = await makeShow(readText(draft), draft, player);
       await writeResult(output, html, overwrite);
       return `已生成 ${output}，${slides} 页。接着用 check 检查。`;
     },

@@ -10,6 +10,7 @@ import { Problem } from "../shared/commands.ts";
 import { inColor, OWN_SCHEME } from "../shared/company-color.ts";
 import { COLORS } from "../shared/design.ts";
 import { parseDraft, plainText } from "../shared/draft.ts";
+import { loadFormulaWriter } from "../shared/formulas.ts";
 import { dataAddress, readPicture } from "../shared/pictures.ts";
 import { alignColumns } from "../shared/table-columns.ts";
 
@@ -33,8 +34,9 @@ export interface Player {
 }
 
 /** `file` is where the draft comes from, for the pictures that it names. */
-export function makeShow(source: string, file: string, player: Player): { html: string; slides: number } {
-  const draft = parseDraft(source, ["title", "author", "date", "theme", "color"]);
+export async function makeShow(source: string, file: string, player: Player) {
+  const settings = ["title", "author", "date", "theme", "color"];
+  const draft = parseDraft(source, settings, await loadFormulaWriter(source));
   const slides = splitSlides(draft);
   const { title = slides[0]!.title, author, date, theme = "墨夜" } = draft.settings;
   if (!Object.hasOwn(THEMES, theme)) throw new Problem(`没有“${theme}”主题。可用：${Object.keys(THEMES).join("、")}。`);
