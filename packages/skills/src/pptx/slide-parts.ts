@@ -52,18 +52,18 @@ function copyPart(file: OfficeFile, part: string, known: Map<string, string>, wi
   return copy;
 }
 
-export function deleteSlide({ file, slides }: Deck, { part, entry }: Slide): void {
+export function deleteSlide({ file }: Deck, { part, entry }: Slide): void {
   for (const mention of [...sectionEntries(entry), ...showEntries(entry)]) remove(mention);
   remove(entry);
-  // Removes links from other slides to a deleted one. PowerPoint would report the file as damaged.
-  for (const other of slides) {
-    if (other.part === part || !file.has(other.part)) continue;
-    for (const { id, target } of file.relations(other.part)) {
+  // Removes links to a deleted slide, also from new ones and from layouts. PowerPoint would report the file as damaged.
+  for (const other of file.list(/^ppt\/slide(s|Layouts|Masters)\/[^/]+\.xml$/)) {
+    if (other === part) continue;
+    for (const { id, target } of file.relations(other)) {
       if (target !== part) continue;
-      for (const link of [...linksOf(file, other.part, "a:hlinkClick"), ...linksOf(file, other.part, "a:hlinkHover")]) {
+      for (const link of [...linksOf(file, other, "a:hlinkClick"), ...linksOf(file, other, "a:hlinkHover")]) {
         if (attribute(link, "r:id") === id) remove(link);
       }
-      file.unrelate(other.part, id);
+      file.unrelate(other, id);
     }
   }
   const notes = file.relations(part).find(({ kind }) => kind === "notesSlide")?.target;

@@ -129,6 +129,15 @@ test("operations on one page keep their order, also if it is deleted first", asy
   expect(titles).toEqual(["一", "甲", "二", "乙", "三"]);
 });
 
+test("links of new pages to sample pages go with these", async () => {
+  const template = await company(["目录", "概况", "背景"], (slide, title) => {
+    slide.addText([{ text: "返回目录", options: { hyperlink: { slide: 1 } } }], { x: 8, y: 0.1, w: 2, h: 0.4 });
+    withBar(slide, title);
+  });
+  const { text } = await edited(template, { op: "add", slide: 2, draft: "# 甲\n\n- 要点" }, { op: "delete", slide: 1 });
+  expect(text.match(/返回目录/g)).toHaveLength(3);
+});
+
 test.each([
   ["dark page", "0B1B33", undefined],
   ["light panel on a dark page", "0B1B33", "FFFFFF"],
