@@ -20,6 +20,7 @@ it.each([
   ["a|", "a|\nb"],
   ["a\n|\nb", "a\nnew\n|\nb"],
   ["a\n\nmine|\n\nb", "a\n\nb\n\nmine|"],
+  ["a\nb|", "a|"],
   // Empty lines are no reason to take her paragraph for another one.
   ["a\n\nmine|\n\nb\n\nold\n\nc", "a\n\nnew\n\nnewer\n\nmine|\n\nB\n\nc"],
 ])("follows the place in %j to %j", (before, after) => {

@@ -455,6 +455,9 @@ describe("the rich editor on the screen", () => {
         "| a |\n| - |\n| b |\n| b |\n| c她 |",
       ],
       ["```\na\nb\n```", "b", "", "```\na\nx\nb\n```", "```\na\nx\nb她\n```"],
+      ["```\na\nb\n```", "b", "", "```\na\n```", "```\na她\n```"],
+      // Without its link, one more address is shown as text.
+      ["[a]乙\n\n[a]: x\n[c]: y", "a", "Backspace", "乙又\n\n[a]: x\n[c]: y", "她乙又\n\n[a]: x\n[c]: y"],
     ];
     await open({ value: "", editing: true });
     for (const [value, behind, key, now, typed] of changes) {
