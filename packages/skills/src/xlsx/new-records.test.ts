@@ -454,3 +454,16 @@ test("records are written also below a first row of blanks", () => {
   const rows: Row[] = [[" "], ["甲", 1]];
   expect(change(saved({ 表: rows }), write("A3", ["乙", 2])).lines).toEqual(["写入 表!A3:B3"]);
 });
+
+test.each([
+  [10, true],
+  ["=SUM(B2:B2)", false],
+])("a record was added above the total %s, which stays as it is: %s", (total, isTold) => {
+  const rows = [
+    ["品名", "金额"],
+    ["笔", 10],
+    ["合计", total],
+  ];
+  const { lines } = change(saved({ 表: rows }), insert(3, ["尺", 5]));
+  expect(lines[0]!.includes("第 4 行的合计是手填的数，没有加上新行")).toBe(isTold);
+});

@@ -4,7 +4,8 @@ import * as z from "zod/mini";
 import { position } from "../../shared/operations.ts";
 import { findTotalPassed } from "../below-total.ts";
 import { insertRows, nameSome, tellMissed } from "../insert-rows.ts";
-import { type Followers, isEmptyRow } from "../new-records.ts";
+import { type Followers, isEmptyRow, rowTexts } from "../new-records.ts";
+import { isTotal } from "../table.ts";
 import { operation, scalar, text } from "./operation.ts";
 import { insertRecords } from "./records.ts";
 import { tellRepeated, tellShares, tellTextNumbers } from "./writing.ts";
@@ -39,9 +40,16 @@ export const rowOperations = [
       const passed = findTotalPassed(workbook, sheet, { top: before, left: sheet.used?.left ?? 1 }, rows, true);
       const { followers, area, open } = insertRecords(editing, sheet, before, rows, count);
       const letters = open.map(columnName).join("、");
+      const total = before + count;
+      const totals = [...(sheet.rows.get(total)?.cells.values() ?? [])];
+      const isTyped =
+        isTotal(rowTexts(workbook, sheet, total)) &&
+        totals.some((cell) => typeof workbook.value(cell) === "number") &&
+        totals.every(({ formula }) => formula === undefined);
       const notes = [
         tellFollowers(followers),
         letters && `。${letters} 列的公式照上下行填好`,
+        isTyped ? `。注意：第 ${total} 行的合计是手填的数，没有加上新行，改成公式` : "",
         passed
           ? `。注意：第 ${passed.total} 行是合计，新行在它下面，不会计入。是漏记的记录，就把 before 写成 ${passed.before} 重做，别在这个输出上再写一遍；本来就该在合计下面的，不用动`
           : "",
