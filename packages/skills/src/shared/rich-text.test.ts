@@ -46,6 +46,9 @@ test.each([
   ["blanks that are filled in", "甲方：_　　　　_（盖章）", "甲方：_远山公司_（盖章）"],
   ["a field and its content in another language", "项目名称：_智慧校园_", "Project name:_ Smart Campus_"],
   ["nothing that was there", "请**务必**按时到场参加会议", "Please be on time"],
+  ["a figure that ended it", "用电量较同类园区高出**18%**", "Consumption is **18%** above that of others"],
+  ["few of its signs", "**注意：**请于周五前提交材料。", "本周五停电，请提前保存文件。"],
+  ["another label", "**一、要求**：减轻负担。", "**二、措施**：控制作业。"],
   ["a link", "详见[www.a.com]，或致电。", "更多内容参见[www.a.com]。"],
   ["a link that leads elsewhere", "详见公司的网站[www.a.com]，或致电。", "详见公司的网站www.b.com，或致电。"],
 ])("a new text with %s looks like the old one, in Word and on slides", (_, old, wanted) => {

@@ -264,7 +264,7 @@ function findLooks(
       for (let at = 0; at < words.length; at++) places[start + at] = old.indexOf(words, from) + at;
   }
   const [colon, oldColon] = [text.search(COLON), old.search(COLON)];
-  if (places.every((place) => place < 0)) {
+  if (places.every((place) => !/[\p{L}\p{N}]/u.test(old[place] ?? ""))) {
     if (colon < 0 || oldColon < 0) return [{ text, like: main }];
     // The name of a field, and what is filled in.
     places[colon] = oldColon;
@@ -278,13 +278,14 @@ function findLooks(
     if (link && link === otherLink) return left!;
     const canBeLike = (node: Element) =>
       !linkOf(node, kind) && !apart.includes(node) && (SMALL.test(words) || !isSmall(node, kind));
-    const gone = owners.filter(
-      (node, place) => place > before && place < after && !there.has(place) && canBeLike(node),
+    const gone = Array.from(owners.keys()).filter(
+      (place) => place > before && place < after && !there.has(place) && canBeLike(owners[place]!),
     );
-    const replaced = Map.groupBy(gone, (node) => looks.get(node));
-    const [most] = [...replaced.values()].sort((one, other) => other.length - one.length);
-    if (most) return most[0]!;
-    const isWithin = left && (!right || looks.get(left) === looks.get(right));
+    const goneWords = gone.filter((place) => old[place]!.trim());
+    // Blanks may be underlined, as a place for words.
+    const [first, ...others] = (goneWords.length > 0 ? goneWords : gone).map((place) => owners[place]!);
+    if (first) return others.every((node) => looks.get(node) === looks.get(first)) ? first : main;
+    const isWithin = left && (right ? looks.get(left) === looks.get(right) : /^[\p{L}\p{N}]/u.test(words));
     return isWithin && canBeLike(left) ? left : main;
   }
 
