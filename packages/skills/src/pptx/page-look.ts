@@ -176,7 +176,11 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
   const [larger] = [ofPage, ofLayout]
     .flatMap((box) => box ?? [])
     .sort((one, other) => other.w * other.h - one.w * one.h);
-  const room = (title && (larger ?? (isTitle(title) ? ofMaster : undefined))) ?? usual;
+  // Without places for it, content begins where that of the page does.
+  const begin = Math.min(...own.flatMap(({ shape, box }) => (looks.includes(shape) ? [] : box.y)));
+  const isBelow = title && begin > usual.y && begin < HEIGHT / 3;
+  const rest = isBelow ? { ...usual, y: begin, h: usual.y + usual.h - begin } : usual;
+  const room = (title && (larger ?? (isTitle(title) ? ofMaster : undefined))) ?? rest;
   const body = freeOf(room, row.w > width / 2 ? { ...row, x: 0, w: width } : row);
 
   // The content lies on the uppermost shape below all of it, or on the page's ground.

@@ -79,8 +79,8 @@ test.each([
     expect(title!.words).toMatch(/收入增长|三年对比/);
     expect(shareOf(title!.box, logo!.box)).toBe(0);
     expect(content.map(({ words }) => words)).toEqual([slide === points ? "华东 3,280 万元" : ""]);
-    const bottomOfBar = 0.9 * 914_400;
-    for (const { box } of content) expect(box.y).toBeGreaterThan(bottomOfBar);
+    // The template's own text begins there, well below the bar.
+    for (const { box } of content) expect(box.y / 914_400).toBeGreaterThan(1.99);
   }
 });
 
