@@ -15,6 +15,14 @@ it.each<[what: string, read: string, now: string, typed: string, merged: string 
 });
 
 it.each([
+  ["typed", "A\n\nb her\n\nc\nhers"],
+  ["now", "A\n\nb their\n\nc\nhers"],
+] as const)("keeps all other changes if %s was chosen for a line", (winner, merged) => {
+  const texts = { read: "a\n\nb\n\nc", now: "A\n\nb their\n\nc", typed: "a\n\nb her\n\nc\nhers" };
+  expect(mergeLines(texts, winner)).toBe(merged);
+});
+
+it.each([
   ["a\n\nb|c", "a\n\nnew\n\nb|c"],
   ["张三说|好", "又一段\n\n欧阳明月说|好"],
   ["a|", "a|\nb"],
