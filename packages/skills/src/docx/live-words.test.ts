@@ -195,8 +195,8 @@ test("raised and lowered numbers are read as such, and stay so", () => {
   );
   const read = "CO₂为3×10⁵ m·s⁻¹，偏高[3]，共105处。";
   const edit = (...operations: WordOperation[]) => change(body, ...operations);
-  const polished = edit({ op: "text", block: 1, with: "CO₂约为3×10⁶ m·s⁻¹，明显偏高[3]，共有105处。" });
-  expect(polished.shown).toBe("CO^2^约为3×10^6^ m·s^-1^，明显偏高^[3]^，共有105处。");
+  const polished = edit({ op: "text", block: 1, with: "CO₂约为3×10⁶ m·s⁻¹，明显偏高[3]，共有105处、8 m²。" });
+  expect(polished.shown).toBe("CO^2^约为3×10^6^ m·s^-1^，明显偏高^[3]^，共有105处、8 m^2^。");
   const turned = edit({ op: "text", block: 1, with: "共105处偏高[3]，达到3×10⁵ m·s⁻¹的是CO₂。" });
   expect(turned.shown).toBe("共105处偏高^[3]^，达到3×10^5^ m·s^-1^的是CO^2^。");
   expect(edit({ op: "replace", find: "105", with: "106" }).text).toContain(read.replace("105", "106"));

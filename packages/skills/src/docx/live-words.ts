@@ -1,6 +1,7 @@
 // Words of a paragraph that are more than text: citations, cross-references, the numbers of captions, and the bookmarks around
 // what references point to. A new text makes ordinary words of them. Once all changes are made, they come back where the same
 // words stand again, also in another paragraph that was written.
+import type { WordDocument } from "@velmora/documents/word/document.ts";
 import { smallTexts, withoutSmallSigns, withSmallSigns } from "@velmora/documents/word/signs.ts";
 import {
   attribute,
@@ -60,7 +61,9 @@ export const PLACE = "\ufdd1";
 export const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
 export const FIELD_MARKS = ["w:fldChar", "w:instrText"] as const;
 const SMALL_SIGN = /[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]/;
-const SMALL_DIGITS = /[⁰¹²³⁴-⁹⁺⁻]+|[₀-₉₊₋]+/g;
+const SMALL_DIGITS = /[⁰¹²³⁴-⁹⁺⁻]+|[₀-₉₊₋]+/;
+/** What Word requires behind it in the look of a text. */
+const BEHIND_HEIGHT = /^(rtl|cs|em|lang|eastAsianLayout|specVanish|oMath|rPrChange)$/;
 const SMALL_NUMBER = /^[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋.,;，、；~\s]+$/;
 /** Content controls with a citation have no order. The numbers of pages in a table of contents are no references. */
 const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE)?REF\b|PAGEREF (?!\s*_Toc))/;
@@ -110,7 +113,12 @@ function locate(paragraph: Element, texts: readonly Element[]): OldWords {
 
 const isPresent = (part: Element) => closest(part, "w:body") !== undefined;
 
-export function watchLiveWords() {
+export function watchLiveWords({ file }: WordDocument) {
+  const raisesNumbers = descendants(file.xml(file.main), "w:vertAlign").some((height) =>
+    childElements(closest(height, "w:r"), "w:t").some((text) => withSmallSigns(text) !== text.textContent),
+  );
+  /** Paragraphs in which somebody has typed "²" as such. */
+  const typed = new Set<Element>();
   const live: LiveWords[] = [];
   const bookmarks: Bookmark[] = [];
   /** Deleted paragraphs. Nobody will miss what was in them. */
@@ -119,8 +127,14 @@ export function watchLiveWords() {
   /** Called before the words of a paragraph change. */
   function note(paragraph: Element, isDeleted = false): void {
     if (isDeleted) deleted.add(paragraph);
+    if (SMALL_SIGN.test(written(textNodes(paragraph, "w")))) typed.add(paragraph);
     live.push(...listLiveWords(paragraph));
     bookmarks.push(...listBookmarks(paragraph));
+  }
+
+  /** Called when a paragraph has its new words. The numbers in them are raised and lowered like the document's others. */
+  function raise(paragraph: Element): void {
+    if (raisesNumbers && !typed.has(paragraph)) raiseTyped(paragraph);
   }
 
   /** Called after all changes, with the paragraphs that were written. Names the references that are lost. */
@@ -209,7 +223,7 @@ export function watchLiveWords() {
         : []),
     ];
   }
-  return { note, settle };
+  return { note, raise, settle };
 }
 
 /** Whether a reference shows the words in this bookmark. Others show the number of its paragraph or page. */
@@ -272,13 +286,9 @@ function isSameNumber(words: OldWords, text: string, start: number): boolean {
 function findWhole(words: OldWords, text: string): number[] {
   const wanted = wordsOf(words);
   const kind = "kind" in words && words.kind;
-  const numbers = Array.from(text.matchAll(SMALL_DIGITS));
   const starts = Array.from(text.split("").keys()).filter((start) => text.startsWith(wanted, start));
   return starts.filter((start) => {
     const [before, after] = [text.slice(0, start), text.slice(start + wanted.length)];
-    // A raised number is a source behind a word, and a power behind a unit. What is only raised looks the same.
-    if (kind === "small" && numbers.some(({ 0: number, index }) => index === start && number === wanted)) return true;
-    if (SMALL_NUMBER.test(wanted)) return /(\p{Script=Han}|\p{L}{4}|\p{P})$/u.test(before);
     if (kind !== "caption" && !isSameNumber(words, text, start)) return false;
     if (BRACKETED.test(wanted) && !/\p{L}$/u.test(before) && !after.startsWith("式")) return false;
     return !(/\w$/.test(before) && /^\w/.test(wanted)) && !(/^\w/.test(after) && /\w$/.test(wanted));
@@ -313,7 +323,7 @@ function listLiveWords(paragraph: Element): LiveWords[] {
       const parts = partsBetween(marks[0]!, marks.at(-1)!);
       return { kind, texts, marks, parts, target: WORDS_OF.exec(instruction)?.[1] } as const;
     });
-  const small = all.map(smallTexts).filter((texts) => SMALL_SIGN.test(shown(texts)) || /^[[【]/.test(shown(texts)));
+  const small = all.map(smallTexts).filter((texts) => /^[[【]/.test(shown(texts)));
   const numbers = small.map((texts) => {
     const parts = texts.map((text) => closest(text, "w:r")!);
     return { kind: "small", texts, marks: [], parts, target: undefined } as const;
@@ -435,6 +445,27 @@ function soughtTexts(paragraph: Element, words: string): string[] {
     last = SMALL_SIGN.test(words) || /\d$/.test(last) ? small : (text.textContent ?? "");
     return last;
   });
+}
+
+/** Raises and lowers the numbers that a new text has as the reader shows them. */
+function raiseTyped(paragraph: Element): void {
+  const find = () =>
+    textNodes(paragraph, "w").find((one) => !smallTexts(one).length && SMALL_SIGN.test(one.textContent!));
+  for (let text = find(); text; text = find()) {
+    const [signs] = SMALL_DIGITS.exec(text.textContent!)!;
+    const [before, ...after] = text.textContent!.split(signs);
+    text.textContent = `${before}${PLACE}${after.join(signs)}`;
+    const look = (child(text.parentNode, "w:rPr")?.cloneNode(true) ?? create(text, "w:rPr")) as Element;
+    childElements(look, "w:vertAlign").forEach(remove);
+    const height = create(text, "w:vertAlign", { "w:val": /[₀-₉₊₋]/.test(signs) ? "subscript" : "superscript" });
+    insert(
+      look,
+      height,
+      childElements(look).find(({ localName }) => BEHIND_HEIGHT.test(localName!)),
+    );
+    const number = create(text, "w:t", { "xml:space": "preserve" }, withoutSmallSigns(signs));
+    putIn(paragraph, PLACE, create(text, "w:r", {}, look, number));
+  }
 }
 
 /**

@@ -50,7 +50,7 @@ export function createWords(document: WordDocument) {
   const placed = new Set<string>();
   /** The paragraphs that begin with new words. */
   const written = new Set<Element>();
-  const live = watchLiveWords();
+  const live = watchLiveWords(document);
 
   /** Called before a paragraph is deleted, because its notes and formulas may be used in another one. */
   function release(paragraph: Element): void {
@@ -101,6 +101,7 @@ export function createWords(document: WordDocument) {
     });
     lower();
     for (const unit of units) putIn(paragraph, PLACE, unit);
+    live.raise(paragraph);
     putComments();
     written.add(paragraph);
   }

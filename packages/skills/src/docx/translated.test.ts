@@ -1,7 +1,7 @@
 // Chinese documents whose words are translated. Word writes the numbers before their paragraphs.
 import { openDocument } from "@velmora/documents/word/document.ts";
 import { attribute, descendants } from "@velmora/documents/xml.ts";
-import { Bookmark, Document, LevelFormat, Packer, Paragraph, SimpleField, TextRun } from "docx";
+import { Bookmark, Document, Footer, LevelFormat, Packer, PageNumber, Paragraph, SimpleField, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
@@ -22,6 +22,7 @@ const numbered = (level: number, text: string) =>
     numbering: { reference: "rules", level },
     children: [new Bookmark({ id: `mark${text}`, children: [new TextRun({ text, font })] })],
   });
+const pages = ["第 ", PageNumber.CURRENT, " 页，共 ", PageNumber.TOTAL_PAGES, " 页"];
 const LEVELS = ["第%1章", "第%2条", "%3、", "（%4）"];
 const rules = await Packer.toBuffer(
   new Document({
@@ -40,6 +41,9 @@ const rules = await Packer.toBuffer(
     },
     sections: [
       {
+        footers: {
+          default: new Footer({ children: [new Paragraph({ children: [new TextRun({ children: pages })] })] }),
+        },
         children: [
           numbered(0, "总则"),
           numbered(1, "本办法适用于全体员工"),
@@ -72,6 +76,8 @@ test("the numbers and fonts of a document become English with the edit that leav
   expect(descendants(file.xml(file.main), "w:rFonts").map((fonts) => attribute(fonts, "w:ascii"))).not.toContain(
     "宋体",
   );
+  const footer = descendants(file.xml("word/footer1.xml"), "w:t").map(({ textContent }) => textContent);
+  expect(footer).toEqual(["Page ", " of ", ""]);
   // Chinese signs bring their own space.
   const spaces = descendants(file.xml("word/numbering.xml"), "w:suff").map((space) => attribute(space, "w:val"));
   expect(spaces.slice(-4)).toEqual(Array(4).fill("space"));
