@@ -59,10 +59,10 @@ export function formulaText(formula: Element): string {
       return found ? formulaText(found) : "";
     };
     const text = form ? form(part, node) : formulaText(node);
-    // "absin C" would be no function, "11/2" isn't one and a half, and "U/Rt" isn't t times "U/R".
+    // "absin C" would be no function, "11/2" isn't one and a half, and "1/3x" isn't a third of x.
     const isApart =
       (/[\p{L}\p{N}]$/u.test(before) && (name === "func" || (name === "f" && /^\d/.test(text)))) ||
-      (/\p{L}$/u.test(before) && /^[\p{L}\p{N}]/u.test(text) && isElement(nodes[index - 1]!, "m:f"));
+      (index > 0 && isElement(nodes[index - 1]!, "m:f") && /^[\p{L}\p{N}√(]/u.test(text));
     return before + (isApart ? " " : "") + text;
   }, "");
 }
