@@ -98,6 +98,15 @@ test("a request is repeated until the answer begins, but not when it is refused"
   expect(waits).toHaveLength(3 + 4);
 });
 
+test("a provider that never answers is only asked twice", async () => {
+  const adapter = getAdapter("openai");
+  const request = { url: server.url, headers: {}, body: "{}" };
+  server.push(...Array(5).fill({ hang: true }));
+  const answer = streamSSE({ request, adapter, timeoutMs: 100, onEvent() {} }, async () => {});
+  await expect(answer).rejects.toThrow("First byte timeout");
+  expect(server.requests).toHaveLength(2);
+});
+
 test("a stop ends the request, the reading and the waits", async () => {
   server.push({ text: "Let me", hang: true });
   const controller = new AbortController();

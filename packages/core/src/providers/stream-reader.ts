@@ -31,6 +31,8 @@ const FIRST_BYTE_TIMEOUT_MS = 120_000;
 /** The longest that a timer takes, for servers of the person's own. Whoever hangs up makes them load the model anew. */
 export const NO_TIMEOUT_MS = 2 ** 31 - 1;
 const MAX_ATTEMPTS = 5;
+/** Whoever has twice said nothing for so long won't answer soon. */
+const MOST_SILENCES = 2;
 const FIRST_DELAY_MS = 1000;
 const MAX_DELAY_MS = 8000;
 const MAX_TOTAL_DELAY_MS = 30_000;
@@ -59,6 +61,7 @@ export class ProviderStreamError extends Error {
 export async function streamSSE(options: StreamSSEOptions, sleep = sleepWithAbort): Promise<ProviderStreamResult> {
   const { signal, onEvent } = options;
   let waited = 0;
+  let silences = 0;
   for (let attempt = 1; ; attempt++) {
     let hasAnswered = false;
     try {
@@ -70,7 +73,9 @@ export async function streamSSE(options: StreamSSEOptions, sleep = sleepWithAbor
         },
       });
     } catch (error) {
-      const isFinal = signal?.aborted || hasAnswered || !isRetriableError(error) || attempt === MAX_ATTEMPTS;
+      if ((error as Error).name === "TimeoutError") silences++;
+      const isLast = attempt === MAX_ATTEMPTS || silences === MOST_SILENCES;
+      const isFinal = signal?.aborted || hasAnswered || !isRetriableError(error) || isLast;
       const ownDelay = isFinal ? 0 : getSSERetryDelayMs(attempt, waited);
       if (ownDelay === 0) throw error;
       waited += ownDelay;
