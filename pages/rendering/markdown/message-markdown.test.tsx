@@ -122,6 +122,7 @@ it.each([
   ["$x^2$，花了 $ 5 or $ 6，$5 和 $10，$总价$，$two words$，$ 5 each, $\\alpha$", ["x^2", "\\alpha"]],
   ["|a|b|\n|-|-|\n|$|x|$|$\\sin x=$|\n|$P(A\\|B)$|$\\{x | x>0\\}$|", ["|x|", "\\sin x=", "P(A|B)", "\\{x | x&gt;0\\}"]],
   ["功率 $ P $，$CO_2$", []],
+  ["| a | b |\n|-|-|\n| $5 | 6$ |", []],
   ["含有 0.1$N_\\mathrm{A}$ 个，3$a$，5$ 到 6$，($_$)，$ cd a && ls $", ["N_\\mathrm{A}", "a"]],
   [`$${"\\begin{pmatrix}1&2\\end{pmatrix}".repeat(20)}`, []],
 ])("finds all formulas where one is in LaTeX: %s", (text, formulas) => {
