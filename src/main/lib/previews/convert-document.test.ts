@@ -102,10 +102,11 @@ test("slides come in the presentation's order, or by their numbers", async () =>
   const slides = {
     "ppt/slides/slide10.xml": slideOf("<a:p><a:r><a:t>十</a:t></a:r></a:p><a:p/><a:p><a:r><a:t> 点 </a:t></a:r></a:p>"),
     "ppt/slides/slide9.xml": slideOf(""),
+    "ppt/slides/slide11.xml": slideOf("<a:p><a:r><a:t>尾</a:t></a:r></a:p>").replace("<p:sp>", "<p:pic/><p:sp>"),
   };
   const { html, text } = (await convertOfficeToHtml(put("b.pptx", zipOf(slides))))!;
-  expect(text).toBe("幻灯片 1\n幻灯片 2\n十\n点");
-  expect(html).toMatch(/（无标题）.*<h3>十<\/h3><ul><li>点<\/li><\/ul>/);
+  expect(text).toBe("幻灯片 1\n幻灯片 2\n十\n点\n幻灯片 3\n[图片]\n尾");
+  expect(html).toMatch(/（无标题）.*<h3>十<\/h3><ul><li>点<\/li><\/ul>.*<h3>尾<\/h3><ul><li>\[图片\]<\/li><\/ul>/);
 });
 
 test("what the own reader cannot take shows as its text", async () => {

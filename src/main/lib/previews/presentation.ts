@@ -22,9 +22,12 @@ export function convertPresentation(bytes: Uint8Array, title: string): OfficeCon
   };
 }
 
-function section(label: string, [heading = "（无标题）", ...lines]: string[]): string {
-  const list = element("ul", lines.map((line) => textElement("li", line)).join(""));
-  const rest = lines.length > 0 ? list : emptyNote("这页没有更多可提取文本");
+function section(label: string, lines: string[]): string {
+  // A company's logo often comes first.
+  const heading = lines.find((line) => line !== "[图片]") ?? lines[0] ?? "（无标题）";
+  const others = lines.toSpliced(lines.indexOf(heading), 1);
+  const list = element("ul", others.map((line) => textElement("li", line)).join(""));
+  const rest = others.length > 0 ? list : emptyNote("这页没有更多可提取文本");
   return element(
     "section",
     textElement("div", label, "office-slide-index") + textElement("h3", heading) + rest,
