@@ -60,6 +60,18 @@ test("a total of a wide bill may say more than its name, but a record has more c
   expect(read(rows).records).toBe("10,20,5");
 });
 
+test("what is worked out of a list below it is no record, and who signs it neither", () => {
+  const rows: Rows = [
+    ["学号", "姓名", "语文", "数学"],
+    ["1", "甲", 50, 90],
+    ["2", "乙", 70, 85],
+    ["平均分", null, "=AVERAGE(C2:C3)", "=AVERAGE(D2:D3)"],
+    ["及格率", null, '=COUNTIF(C2:C3,">=60")/2', '=COUNTIF(D2:D3,">=60")/2'],
+    ["老师：李", "组长：王"],
+  ];
+  expect(read(rows).records).toBe("90,85");
+});
+
 test("a total that isn't the last row is no record either", () => {
   expect(read([NAMES, ...SPENT, [null, "总金额", 61], ["2026-03-04", "经办", 0]]).records).toBe("10,20,31,0");
 });
@@ -176,6 +188,17 @@ test.each<[string, Rows, string]>([
       ["综合计划部", "综合计划主管", 30],
     ],
     "10,20,30",
+  ],
+  [
+    "it is one of several facts",
+    [
+      ["指标", "数值"],
+      ["人数", 50],
+      ["平均分", 80],
+      ["最高分", 98],
+      ["及格率", "=B3/100"],
+    ],
+    "50,80,98,0.8",
   ],
   [
     "it is a place",
