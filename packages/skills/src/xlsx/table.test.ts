@@ -60,6 +60,20 @@ test("a total of a wide bill may say more than its name, but a record has more c
   expect(read(rows).records).toBe("10,20,5");
 });
 
+test("what was paid of a total is no record, but what follows another total is one", () => {
+  const paid: Rows = [
+    [null, "合计", "=SUM(C2:C4)"],
+    [null, "已付", 20],
+    [null, "余款", "=C5-C6"],
+  ];
+  expect(read([NAMES, ...SPENT, ...paid]).records).toBe("10,20,31");
+  const next: Rows = [
+    [null, "合计", "=SUM(C2:C4)"],
+    ["2026-04-01", "预付房租", 900],
+  ];
+  expect(read([NAMES, ...SPENT, ...next]).records).toBe("10,20,31,900");
+});
+
 test("what is worked out of a list below it is no record, and who signs it neither", () => {
   const rows: Rows = [
     ["学号", "姓名", "语文", "数学"],
