@@ -1,7 +1,19 @@
 // Updates the presentation of the last quarter with new figures.
 import { type Deck, openDeck } from "@velmora/documents/slides/deck.ts";
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
-import { attribute, child, create, descendants, insert, remove, setAttribute } from "@velmora/documents/xml.ts";
+import {
+  attribute,
+  child,
+  create,
+  descendants,
+  type Element,
+  insert,
+  insertAfter,
+  NAMESPACES,
+  parseXml,
+  remove,
+  setAttribute,
+} from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";
@@ -144,4 +156,36 @@ test("a table that no longer fits on its slide is reported", async () => {
   expect(lines[0]).toContain("第 4 行是合计，不含新行");
   expect(lines[0]).not.toContain("超出页面");
   expect(lines.at(-1)).toContain("可能超出页面");
+});
+
+test("the letters of a table get smaller together where a long word would be cut, and only there", async () => {
+  const sizesAfter = async (words: string) => {
+    const deck = await open(TABLE);
+    const columns = descendants(deck.slides[1]!.shapes[1]!.element, "a:gridCol");
+    for (const column of columns) setAttribute(column, "w", 914_400);
+    const { file } = change(deck, { op: "cell", ...place, row: 1, column: 1, with: words });
+    const table = descendants(file.xml("ppt/slides/slide2.xml"), "a:tbl")[0]!;
+    return [...new Set(descendants(table, "a:rPr").map((look) => Number(attribute(look, "sz"))))];
+  };
+  expect(await sizesAfter("地区")).toEqual([1600]);
+  const sizes = await sizesAfter("Municipality");
+  expect(sizes).toHaveLength(1);
+  expect(sizes[0]).toBeLessThan(1300);
+});
+
+test("lines of a cell are written as they are shown, and titles of charts are replaced", async () => {
+  const deck = await open(TABLE);
+  const [words] = descendants(deck.slides[1]!.shapes[1]!.element, "a:r");
+  const next = words!.cloneNode(true) as Element;
+  insertAfter(next, words!);
+  insertAfter(create(words!, "a:br"), words!);
+  const { file } = change(deck, { op: "cell", ...place, row: 1, column: 1, with: "City / Town" });
+  const [cell] = descendants(file.xml("ppt/slides/slide2.xml"), "a:tc");
+  expect(descendants(cell!, "a:p").map(({ textContent }) => textContent)).toEqual(["City", "Town"]);
+
+  const chart = await open("```chart 饼图\n城市,收入\n上海,1\n```");
+  const part = chart.file.list(/charts\/chart\d*\.xml$/)[0]!;
+  const title = parseXml(`<a:p xmlns:a="${NAMESPACES.a}"><a:r><a:t>各地收入</a:t></a:r></a:p>`, part).documentElement!;
+  chart.file.xml(part).documentElement!.appendChild(chart.file.xml(part).importNode(title, true));
+  expect(changeDeck(chart, [{ op: "replace", find: "各地收入", with: "Revenue" }])).toEqual(["替换“各地收入”：1 处"]);
 });
