@@ -43,6 +43,7 @@ test.each<[string, Scalar[]]>([
   ["a typed sum with another name", [null, "总花费", 61]],
   ["a typed sum in traditional characters", [null, "合計", 61]],
   ["an English one", ["Grand Total", null, 61]],
+  ["that of a full row", ["总计（三天）", "共3笔", 61]],
 ])("a total is no record: %s", (_, total) => {
   expect(read([NAMES, ...SPENT, total]).records).toBe("10,20,31");
 });
