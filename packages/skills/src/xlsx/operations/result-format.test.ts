@@ -62,6 +62,7 @@ test.each([
   ["the pay for long shifts", '=SUMIF(D2:D3,">"&TIME(8,0,0),E2:E3)', "300"],
   ["the days between", "=A3-A2", "1"],
   ["how many have come", "=SUBTOTAL(3,B2:B3)", "2"],
+  ["the hours that can be seen", "=SUBTOTAL(109,D2:D3)", "34:00"],
 ])("a new column shows times as such, and numbers as numbers: %s", (_, formula, shown) => {
   const workbook = new Workbook(blankWorkbook());
   const rows = [
