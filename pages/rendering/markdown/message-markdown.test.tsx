@@ -123,7 +123,7 @@ it.each([
   ["|a|b|\n|-|-|\n|$|x|$|$\\sin x=$|\n|$P(A\\|B)$|$\\{x | x>0\\}$|", ["|x|", "\\sin x=", "P(A|B)", "\\{x | x&gt;0\\}"]],
   ["功率 $ P $，$CO_2$", []],
   ["| a | b |\n|-|-|\n| $5 | 6$ |", []],
-  ["含有 0.1$N_\\mathrm{A}$ 个，3$a$，5$ 到 6$，($_$)，$ cd a && ls $", ["N_\\mathrm{A}", "a"]],
+  ["含有 0.1$N_\\mathrm{A}$ 个，3$a$，5$ 到 6$，($_$)，$ cd a && ls $，$PATH:$(pwd)", ["N_\\mathrm{A}", "a"]],
   [`$${"\\begin{pmatrix}1&2\\end{pmatrix}".repeat(20)}`, []],
 ])("finds all formulas where one is in LaTeX: %s", (text, formulas) => {
   expect(Array.from(draw(text).matchAll(/x-tex">(.*?)</g), ([, latex]) => latex)).toEqual(formulas);

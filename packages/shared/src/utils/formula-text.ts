@@ -131,12 +131,12 @@ function isSign(between: string, surroundings: Surroundings): boolean {
   const text = between.replace(/\\[A-Za-z]+/g, "+").trim();
   return (
     /[\p{L}\p{N}+]/u.test(text) &&
-    !/^\||\|$|&&/.test(text) &&
+    !/^[,;:.)/&|]|[:;/&|([{]$|&&/.test(text) &&
     /^\s/.test(between) === /\s$/.test(between) &&
     !/[A-Za-z$\\]$/.test(before) &&
     (!/\d$/.test(before) || /^[A-Za-z]$/.test(text)) &&
     !GOES_ON.test(after) &&
-    !/[`\0、。，；：！？]|\p{Script=Han}|[A-Za-z]{2,}[ ,]+[A-Za-z]{2,}/u.test(text) &&
+    !/[`\0、。，；：！？]|\p{Script=Han}|[A-Za-z]{2,}[ ,)]+[A-Za-z]{2,}/u.test(text) &&
     // "$ 5 or $ 6", "$ 5 each, $\alpha$"
     !(/^\d/.test(text) && /^\s*[\d\\]/.test(after))
   );
