@@ -51,7 +51,9 @@ export function freePart(box: Box, others: readonly Box[], gap: number): Box {
     for (const end of [right, ...taken.map((other) => other.x - gap)]) {
       if (x < box.x || end > right || (end - x) * box.h <= best.w * best.h) continue;
       let y = box.y;
-      for (const other of [...taken.filter((one) => one.x < end && one.x + one.w > x), { y: bottom + gap, h: 0 }]) {
+      // A little less than the gap, since numbers are rounded.
+      const isAcross = (one: Box) => one.x - gap * 0.99 < end && one.x + one.w + gap * 0.99 > x;
+      for (const other of [...taken.filter(isAcross), { y: bottom + gap, h: 0 }]) {
         const h = other.y - gap - y;
         if (h > 0 && (end - x) * h > best.w * best.h) best = { x, y, w: end - x, h };
         y = Math.max(y, other.y + other.h + gap);
