@@ -264,7 +264,7 @@ function findLooks(
       for (let at = 0; at < words.length; at++) places[start + at] = old.indexOf(words, from) + at;
   }
   const [colon, oldColon] = [text.search(COLON), old.search(COLON)];
-  if (places.every((place) => !/[\p{L}\p{N}]/u.test(old[place] ?? ""))) {
+  if (places.every((place) => !/[^\s\p{P}]/u.test(old[place] ?? ""))) {
     if (colon < 0 || oldColon < 0) return [{ text, like: main }];
     // The name of a field, and what is filled in.
     places[colon] = oldColon;
