@@ -5,8 +5,10 @@ import {
   child,
   childElements,
   closest,
+  create,
   descendants,
   type Element,
+  insert,
   isElement,
   remove,
 } from "@velmora/documents/xml.ts";
@@ -88,4 +90,30 @@ function dropMark(mark: Element): void {
   const content = isElement(mark, "w:sdt") ? child(mark, "w:sdtContent") : isElement(mark, "w:fldSimple") && mark;
   if (content) for (const node of childElements(content)) mark.parentNode?.insertBefore(node, mark);
   removeFromRun(mark);
+}
+
+/**
+ * Called before blocks are deleted. A list of references or contents is a field over many paragraphs: the half of one that ends
+ * or begins here goes to the paragraph before or behind, or all that follows would belong to the field.
+ */
+export function leaveHalves(
+  blocks: readonly Element[],
+  before: Element | undefined,
+  behind: Element | undefined,
+): void {
+  const begun: Element[][] = [];
+  const ended: Element[] = [];
+  for (const node of blocks.flatMap((block) => descendants(block, "w:r")).flatMap((run) => childElements(run))) {
+    const kind = isElement(node, "w:fldChar") ? attribute(node, "w:fldCharType") : undefined;
+    if (kind === "begin") begun.push([node]);
+    else if (kind === "end" && begun.pop()) continue;
+    else if (kind || isElement(node, "w:instrText")) (begun.at(-1) ?? ended).push(node);
+  }
+  const [above, below] = [before, behind].map((block) => (isElement(block, "w:p") ? block : undefined));
+  const put = (marks: readonly Element[], holder: Element | undefined, isEnd: boolean) => {
+    const place = isEnd ? null : (child(holder, "w:pPr")?.nextSibling ?? holder?.firstChild);
+    if (holder) for (const mark of marks) insert(holder, create(holder, "w:r", {}, mark), place);
+  };
+  put(ended, above ?? below, above !== undefined);
+  put(begun.flat(), below ?? above, below === undefined);
 }

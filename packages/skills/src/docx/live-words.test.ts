@@ -151,6 +151,18 @@ test("a caption that has lost what references show is told", () => {
   expect(change(body, { op: "delete", block: 1 })).toMatchObject({ shown: "见{图 6}。", told: warning });
 });
 
+test("a list of references stays one field without its first or last entry", () => {
+  const list = [
+    [mark("begin"), order("ADDIN ZOTERO_BIBL"), mark("separate"), run("[1] 甲")],
+    [run("[2] 乙")],
+    [run("[3] 丙"), mark("end")],
+  ].map((parts) => paragraph(...parts));
+  const body = [paragraph(run("前")), ...list, paragraph(run("后"))].join("");
+  expect(change(body, { op: "delete", block: 4 }).shown).toBe("前\n{[1] 甲\n[2] 乙}\n后");
+  expect(change(body, { op: "delete", block: 2 }).shown).toBe("前\n{[2] 乙\n[3] 丙}\n后");
+  expect(change(body, { op: "delete", block: 2, to: 4 }).shown).toBe("前\n后");
+});
+
 test("the number of a chapter is a reference only beside the same words", () => {
   const body = paragraph(run("方法见第"), field("REF _Ref3 \\r \\h", run("3")), run("章，共 5 个样点。"));
   const write = (text: string) => change(body, { op: "text", block: 1, with: text });
