@@ -158,19 +158,23 @@ test("a table that no longer fits on its slide is reported", async () => {
   expect(lines.at(-1)).toContain("可能超出页面");
 });
 
-test("the letters of a table get smaller together where a long word would be cut, and only there", async () => {
-  const sizesAfter = async (words: string) => {
+test("where a long word would be cut, columns get wider, and else the letters smaller", async () => {
+  const tableWith = async (...names: string[]) => {
     const deck = await open(TABLE);
-    const columns = descendants(deck.slides[1]!.shapes[1]!.element, "a:gridCol");
-    for (const column of columns) setAttribute(column, "w", 914_400);
-    const { file } = change(deck, { op: "cell", ...place, row: 1, column: 1, with: words });
+    for (const column of descendants(deck.slides[1]!.shapes[1]!.element, "a:gridCol"))
+      setAttribute(column, "w", 914_400);
+    const cells = names.map((words, at) => ({ op: "cell", ...place, row: 1, column: at + 1, with: words }) as const);
+    const { file } = change(deck, ...cells);
     const table = descendants(file.xml("ppt/slides/slide2.xml"), "a:tbl")[0]!;
-    return [...new Set(descendants(table, "a:rPr").map((look) => Number(attribute(look, "sz"))))];
+    const sizes = new Set(descendants(table, "a:rPr").map((look) => Number(attribute(look, "sz"))));
+    const widths = descendants(table, "a:gridCol").map((column) => Number(attribute(column, "w")) / 914_400);
+    return { sizes: [...sizes], widths };
   };
-  expect(await sizesAfter("地区")).toEqual([1600]);
-  const sizes = await sizesAfter("Municipality");
-  expect(sizes).toHaveLength(1);
-  expect(sizes[0]).toBeLessThan(1300);
+  expect(await tableWith("地区", "金额")).toEqual({ sizes: [1600], widths: [1, 1] });
+  const { sizes, widths } = await tableWith("Province");
+  expect([sizes, widths[0]! > 1.1, widths[0]! + widths[1]!]).toEqual([[1600], true, expect.closeTo(2)]);
+  const long = await tableWith("Municipality", "Expenditures");
+  expect([long.sizes.length, long.sizes[0]! < 1300, long.widths]).toEqual([1, true, [1, 1]]);
 });
 
 test("lines of a cell are written as they are shown, and titles of charts are replaced", async () => {

@@ -1,4 +1,5 @@
-// Lets the words of a table fit its cells. Tables have no scale for their letters, as text boxes do, so each gets another size.
+// Lets the words of a table fit its cells. Columns with room to spare give some to those whose words would be cut. If that isn't
+// enough, all letters get a smaller size, since tables have no scale for them, as text boxes do.
 import type { Deck } from "@velmora/documents/slides/deck.ts";
 import {
   attribute,
@@ -10,7 +11,7 @@ import {
   insert,
   setAttribute,
 } from "@velmora/documents/xml.ts";
-import { measureText, SCALES } from "./fit-text.ts";
+import { measureText, SCALES, SPARE_WIDTH } from "./fit-text.ts";
 import { placeOf, roomBeside } from "./places.ts";
 
 const EMU_PER_POINT = 12_700;
@@ -36,38 +37,54 @@ export function watchTables({ file, slides }: Deck, numbers: readonly number[]):
         other.element === element ? [] : (placeOf([other.element]) ?? []),
       );
       const height = (own.h + roomBeside(own, others, { x: 0, y: 0, w, h }, "below")) / EMU_PER_POINT;
+      // A little more than the whole, since widths are rounded.
+      const excess = Math.max(1.01, old.excess);
       const fits = (scale: number) => {
         const now = measureTable(element, scale);
-        return now.excess <= Math.max(1, old.excess) && now.height <= Math.max(height, old.height) * MOST_EXCESS;
+        return now.excess <= excess && now.height <= Math.max(height, old.height) * MOST_EXCESS;
       };
+      if (measureTable(element, 1).excess > excess) shareRoom(element);
       const scale = [1, ...SCALES].find(fits) ?? SCALES.at(-1)!;
       if (scale < 1) scaleLetters(element, scale);
       return fits(1) ? [] : place;
     });
 }
 
-/** How high a table is, in points, and how much wider than its cell the longest word. */
+/** `height` is in points, and `needed` what the longest word of each column takes. */
 function measureTable(table: Element, scale: number) {
-  const columns = descendants(table, "a:gridCol").map((column) => Number(attribute(column, "w")));
-  let [height, excess] = [0, 0];
+  const columns = descendants(table, "a:gridCol");
+  const widths = columns.map((column) => Number(attribute(column, "w")));
+  const needed = widths.map(() => 0);
+  let height = 0;
   for (const row of descendants(table, "a:tr")) {
     let highest = Number(attribute(row, "h")) / EMU_PER_POINT;
     for (const [column, cell] of childElements(row, "a:tc").entries()) {
       const [body, look] = [child(cell, "a:txBody"), child(cell, "a:tcPr")];
       if (!body || attribute(cell, "hMerge") || attribute(cell, "vMerge")) continue;
-      const span = Number(attribute(cell, "gridSpan") ?? 1);
       const inset = (names: string[], usual: number) =>
         names.reduce((sum, name) => sum + Number(attribute(look, name) ?? usual), 0);
-      const whole = columns.slice(column, column + span).reduce((sum, width) => sum + width, 0);
-      const room = (whole - inset(["marL", "marR"], 91_440)) / EMU_PER_POINT;
-      const text = measureText(body, [], scale, room);
-      excess = Math.max(excess, text.width / room);
-      if (!attribute(cell, "rowSpan"))
-        highest = Math.max(highest, text.height + inset(["marT", "marB"], 45_720) / EMU_PER_POINT);
+      const [across, down] = [inset(["marL", "marR"], 91_440), inset(["marT", "marB"], 45_720)];
+      const span = Number(attribute(cell, "gridSpan") ?? 1);
+      const width = widths.slice(column, column + span).reduce((sum, one) => sum + one, 0);
+      const text = measureText(body, [], scale, (width - across) / EMU_PER_POINT);
+      if (span === 1) needed[column] = Math.max(needed[column] ?? 0, text.width * SPARE_WIDTH * EMU_PER_POINT + across);
+      if (!attribute(cell, "rowSpan")) highest = Math.max(highest, text.height + down / EMU_PER_POINT);
     }
     height += highest;
   }
-  return { height, excess };
+  return { columns, widths, needed, height, excess: Math.max(...needed.map((width, at) => width / widths[at]!)) };
+}
+
+function shareRoom(table: Element): void {
+  const { columns, widths, needed } = measureTable(table, 1);
+  const differences = widths.map((width, at) => width - needed[at]!);
+  const sum = (sign: number) => differences.reduce((all, one) => all + Math.max(0, one * sign), 0);
+  const share = Math.min(1, sum(-1) / sum(1));
+  if (!(share < 1)) return;
+  for (const [at, column] of columns.entries()) {
+    const spare = differences[at]!;
+    setAttribute(column, "w", Math.round(widths[at]! - (spare > 0 ? spare * share : spare)));
+  }
 }
 
 function scaleLetters(table: Element, scale: number): void {
