@@ -222,6 +222,7 @@ export function changeDeck(
         const { slide, to } = operation;
         if (to > slides.length) throw new Problem(`没有第 ${to} 页，共 ${slides.length} 页。`);
         moveSlide(slideAt(slide), to);
+        newest.delete(slideAt(slide));
         return `把第 ${slide} 页移到第 ${to} 页`;
       }
     }

@@ -118,15 +118,19 @@ test("a cover keeps its picture and its title in the middle, and a bar at the si
 test("operations on one page keep their order, also if it is deleted first", async () => {
   const template = await company(["一", "二", "三"], withBar);
   const add = (words: string) => ({ op: "add", slide: 2, draft: `# ${words}\n\n- 要点` }) as const;
-  const { deck } = await edited(
-    template,
-    { op: "delete", slide: 2 },
-    add("甲"),
-    { op: "duplicate", slide: 2 },
-    add("乙"),
-  );
-  const titles = deck.slides.map((slide) => placesOn(deck, slide)[1]!.words);
-  expect(titles).toEqual(["一", "甲", "二", "乙", "三"]);
+  const copy = { op: "duplicate", slide: 2 } as const;
+  const titlesAfter = async (...operations: Parameters<typeof editDeck>[1]) => {
+    const { deck } = await edited(template, ...operations);
+    return deck.slides.map((slide) => placesOn(deck, slide)[1]!.words);
+  };
+  expect(await titlesAfter({ op: "delete", slide: 2 }, add("甲"), copy, add("乙"))).toEqual([
+    "一",
+    "甲",
+    "二",
+    "乙",
+    "三",
+  ]);
+  expect(await titlesAfter(copy, { op: "move", slide: 2, to: 1 }, copy)).toEqual(["二", "二", "一", "二", "三"]);
 });
 
 test("links of new pages to sample pages go with these", async () => {
