@@ -24,8 +24,9 @@ export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List |
   let total = row;
   while (total > 1 && !isTotal(textsOf(total)) && isPassed(total)) total--;
   if (!isTotal(textsOf(total))) return undefined;
-  // A column may be called "合计".
-  const first = firstRecord(workbook, sheet);
+  // A column may be called "合计". Above the sheet's table may stand a smaller one.
+  const record = firstRecord(workbook, sheet);
+  const first = record < total ? record : 1;
   let last = total - 1;
   while (last > first && isEmptyRow(sheet, last)) last--;
   // Where parts of the list have their own sums, nobody knows to which one a record belongs.

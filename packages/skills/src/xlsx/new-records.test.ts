@@ -456,6 +456,24 @@ test("records are written also below a first row of blanks", () => {
 });
 
 test.each([
+  ["above", 4, "合计已经包含新行"],
+  ["below", 5, "第 4 行是合计，新行在它下面"],
+])("a record %s the total of a small table is noticed, though a wider one follows", (_, before, told) => {
+  const small: Row[] = [
+    ["项目", "金额"],
+    ["房租", 10],
+    ["水电", 20],
+    ["合计", "=SUM(B2:B3)"],
+  ];
+  const wide: Row[] = [
+    ["日期", "客户", "品名", "数量", "单价", "金额"],
+    ["2026-11-01", "甲", "笔", 1, 2, 2],
+    ["2026-11-02", "乙", "本", 1, 3, 3],
+  ];
+  expect(change(saved({ 表: [...small, [], ...wide] }), insert(before, ["杂费", 5])).lines[0]).toContain(told);
+});
+
+test.each([
   [10, true],
   ["=SUM(B2:B2)", false],
 ])("a record was added above the total %s, which stays as it is: %s", (total, isTold) => {

@@ -118,8 +118,8 @@ export class Followers {
       this.#lastTotal++;
     const table = sheet.used && readTable(workbook, sheet, sheet.used);
     this.#first = table?.first ?? 0;
-    // Rows above the column names aren't records.
-    const isTitle = from < this.#first && !this.#hasNumbers(this.#first - 1);
+    // Rows above the column names aren't records, unless a smaller table stands there.
+    const isTitle = from < this.#first && !this.#hasNumbers(this.#first - 1) && !this.#hasNumbers(from - 1);
     if (isTitle) this.#rows = { ...rows, records: 0 };
     // If no rows move, only references to the row above the new ones can change.
     const places = formulaPlaces(workbook).filter(({ text }) => moved > 0 || text.includes(String(this.#last)));
