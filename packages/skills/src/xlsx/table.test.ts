@@ -48,17 +48,18 @@ test.each<[string, Scalar[]]>([
   expect(read([NAMES, ...SPENT, total]).records).toBe("10,20,31");
 });
 
-test("a total of a wide bill may say more than its name, but a record has more cells", () => {
+test("a total of a wide bill may say more than its name, but a record has more cells, or a day", () => {
   const rows: Rows = [
-    ["日期", "单号", "类型", "对方", "状态", "金额"],
-    ["2026-03-01", "A1", "收入", "甲", "成功", 10],
-    ["2026-03-02", "A2", "收入", "乙", "成功", 20],
-    ["第1周小计", null, "收入", null, null, 30],
-    ["利息合计", "A3", "收入", "银行", "成功", 5],
-    ["合计", "共3笔", null, null, null, 35],
+    ["日期", "单号", "类型", "对方", "状态", "渠道", "备注", "金额"],
+    ["2026-03-01", "A1", "收入", "甲", "成功", "网上", "急", 10],
+    ["2026-03-02", "A2", "收入", "乙", "成功", "网上", null, 20],
+    ["第1周小计", null, "收入", null, null, null, null, 30],
+    ["利息合计", "A3", "收入", "银行", "成功", "柜台", null, 5],
+    ["2026-03-04", null, "退税合计", "税局", null, null, null, 7],
+    ["合计", "共4笔", null, null, null, null, null, 42],
     ["温馨提示：仅供参考"],
   ];
-  expect(read(rows).records).toBe("10,20,5");
+  expect(read(rows).records).toBe("10,20,5,7");
 });
 
 test("what was paid of a total is no record, but what follows another total is one", () => {

@@ -172,10 +172,12 @@ const bareName = (name: string) => name.replace(/[（(][^（()）]*[)）]|[:：]
 
 /** Whether a row has the name of a total or sums, numbers or dates, and nothing else, or hardly anything. */
 function isSum(workbook: Workbook, table: Records, row: number, words = wordsIn(workbook, table, row)): boolean {
-  // Beside "第1周小计", a bill may say "收入", and beside "合计" "共13笔". A record has more.
-  const isSparse = () => rowTexts(workbook, table, row).filter(Boolean).length <= table.columns.length / 2;
-  if (words.length > 1)
-    return words.every((word) => ONE_OF_TOTALS.test(word)) || (SUBTOTAL.test(bareName(words[0]!)) && isSparse());
+  if (words.length > 1) {
+    // Beside "第1周小计", a bill may say "收入". A record has more, and begins with its day or number.
+    const texts = SUBTOTAL.test(bareName(words[0]!)) ? rowTexts(workbook, table, row).filter(Boolean) : [];
+    const isSparse = texts[0] === words[0] && texts.length <= table.columns.length / 2;
+    return isSparse || words.every((word) => ONE_OF_TOTALS.test(word));
+  }
   const name = bareName(words[0] ?? "");
   const isOfAbove = MEASURE.test(name) ? measuresAbove : addsUp;
   return TOTAL.test(name) || OTHER_TOTAL.test(name) || isWorkedOut(workbook, table, row, isOfAbove);
