@@ -316,6 +316,19 @@ export const REFUSALS: readonly ProviderRefusal[] = [
   {
     by: "relay",
     cause: "setup",
+    step: error(400, "Function calling is not enabled for this model"),
+    told: "不会使用工具，请换一个模型",
+  },
+  { by: "deepseek", cause: "setup", step: error(400, "Model Not Exist"), told: "请检查 models.json 附近的 models" },
+  {
+    by: "glm",
+    cause: "setup",
+    step: glm(400, "1211", "模型不存在，请检查模型代码。"),
+    told: "请检查 models.json 附近的 models",
+  },
+  {
+    by: "relay",
+    cause: "setup",
     step: error(404, "No endpoints found matching your data policy (Free model publication)."),
     told: "要求先在它的网站上允许这类模型使用数据",
   },
