@@ -43,6 +43,7 @@ export class Styles {
   readonly #made = new Map<string, number>();
   /** Cached, because it is needed for each cell. */
   readonly #formats = new Map<number, string>();
+  readonly #wrapped = new Map<number, boolean>();
 
   constructor(document: Document) {
     this.#root = document.documentElement!;
@@ -85,7 +86,11 @@ export class Styles {
 
   /** Whether a long text goes on in the next line. */
   isWrapped(style = 0): boolean {
-    return /^(1|true)$/.test(attribute(child(this.#look(style), "x:alignment"), "wrapText") ?? "");
+    const isWrapped =
+      this.#wrapped.get(style) ??
+      /^(1|true)$/.test(attribute(child(this.#look(style), "x:alignment"), "wrapText") ?? "");
+    this.#wrapped.set(style, isWrapped);
+    return isWrapped;
   }
 
   /** The number of the look that a cell of this style has after the change. */
