@@ -190,7 +190,10 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
     .flatMap((one) => (descendants(one.shape, "a:blip").length > 0 ? PICTURE : (colorAt(one) ?? [])));
   const paper = papers.at(-1) ?? (ground.picture ? PICTURE : (ground.color ?? "#FFFFFF"));
   const isPlain = (one: Placed) => wordsOf(one.shape) && !looks.includes(one.shape) && !colorAt(one);
-  const text = (own.find(isContent) ?? own.find(isPlain) ?? inLayout.find(isContent))?.shape;
+  // The first of a page's own text boxes is often a heading in colour. Only on a picture, it says more than layout and theme.
+  const inLook = [...inLayout, ...inMaster].find(isContent);
+  const hasLook = title && isTitle(title) && paper !== PICTURE;
+  const text = (own.find(isContent) ?? (hasLook ? inLook : (own.find(isPlain) ?? inLook)))?.shape;
   const ink = text && inkOf(text, textLooks(file, slide, text).lists, theme);
   const { colors, chartColors } = pageColors(theme, paper === PICTURE ? undefined : paper, ink);
   return {

@@ -94,6 +94,13 @@ test("behind a cover, pages have their titles at the top and their content below
   expect(points!.box.h).toBeGreaterThan(3 * 914_400);
 });
 
+test("behind a page with headings in colour, text is as dark as usual", async () => {
+  const { bytes } = await makeDeck("# 年度汇报\n\n---\n# 重点\n\n## 渠道\n\n分级\n\n## 物流\n\n降本", "-");
+  const { deck } = await edited(bytes, { op: "add", slide: 2, draft: "# 收入增长\n\n- 要点" });
+  const [color] = descendants(deck.slides[2]!.shapes.at(-1)!.element, "a:srgbClr");
+  expect(attribute(color, "val")).not.toBe(PLAIN_STYLE.colors.accent);
+});
+
 test("a cover keeps its picture and its title in the middle, and a bar at the side its words", async () => {
   const template = await company(["年度汇报", "概况", "背景"], (slide, title) => {
     if (title === "年度汇报") {
