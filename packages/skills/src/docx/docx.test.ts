@@ -89,6 +89,14 @@ test("a draft becomes a whole document with title, captions, lists and notes", a
   expect(file.text(file.main).match(/<w:tblHeader\b/g)).toHaveLength(1);
 });
 
+test("only rows of several lines must stay on one page, since LibreOffice can lose what follows such rows", async () => {
+  const long = "这一格写得很长，一行放不下。".repeat(6);
+  const bytes = await makeDocument(`| 甲 | 乙 |\n| - | - |\n| 一 | 1 |\n| ${long} | 2 |\n| 三<br>四 | 3 |`, "-");
+  const { file } = openDocument(bytes);
+  const rows = descendants(file.xml(file.main), "w:tr").map((row) => Boolean(child(row, "w:trPr", "w:cantSplit")));
+  expect(rows).toEqual([false, false, true, true]);
+});
+
 test("a title that the settings and the text both name stands once", async () => {
   const text = read(await makeDocument("---\ntitle: 年报\n---\n# 年报\n\n## 一、收入\n\n正文", "-"));
   expect(text.match(/(?<=\] ).*/g)).toEqual(["# 年报", "# 一、收入", "正文"]);
