@@ -52,6 +52,24 @@ const settle = () =>
       }),
   );
 
+it("asks after each run how much a model on this computer reads", async () => {
+  await open("pace=1", "survey");
+  const asked = () => page.evaluate(() => fakeCore.requests.filter(({ member }) => member === "listChannels").length);
+  await page.evaluate(() => {
+    fakeCore.data.channels = fakeCore.data.channels.map((channel) => ({
+      ...channel,
+      officialCloud: { ...channel.officialCloud!, loadsSlowly: true },
+    }));
+    dispatchEvent(new Event("focus"));
+  });
+  await settle();
+  await say("再来一次");
+  await isRunning(true);
+  const before = await asked();
+  await isRunning(false);
+  await expect.poll(asked).toBe(before + 1);
+});
+
 it("doesn't render finished turns again while a reply is streamed, and keeps all rows when it ends", async () => {
   await open("reply=run&pace=4", "survey");
   await lastAnswer().waitFor();

@@ -12,6 +12,7 @@ import { compactSession } from "../../controls/compact-context.ts";
 import { sessionHistoryAtomFamily } from "../../history.ts";
 import { isNewSessionAtomFamily } from "../../new-session.ts";
 import { sessionAtomFamily } from "../../session.ts";
+import { useModelChannelReload } from "../models/model-channel-reload.ts";
 import { useHoverPopover } from "../models/use-hover-popover.ts";
 import {
   type ContextUsage,
@@ -29,6 +30,8 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   const state = useAtomValue(sessionUsageAtomFamily(sessionId));
   const { channel } = useAtomValue(sessionAtomFamily(sessionId));
   const counts = useLastCounts(sessionId, state);
+  // A server on this computer only tells after an answer how much its model reads.
+  useModelChannelReload(channel?.officialCloud?.loadsSlowly === true && !state.running);
   // The channel's value is preferred, because the core uses it to decide when to compact. The other value may be a
   // guess based on the model's name.
   const usage = readContextUsage({
