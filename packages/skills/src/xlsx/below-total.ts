@@ -2,9 +2,9 @@
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isRecord, SETTLEMENT } from "../shared/below-total.ts";
-import { isEmptyRow, rowTexts } from "./new-records.ts";
+import { isBelowRecords, isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
-import { firstRecord, isBelowData, isNote, isTotal } from "./table.ts";
+import { isBelowData, isNote, isTotal, readTable } from "./table.ts";
 
 interface List {
   first: number;
@@ -21,12 +21,17 @@ export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List |
     isEmptyRow(sheet, at) ||
     isNote(textsOf(at)) ||
     (!isEmptyRow(sheet, at - 1) && (isOther(at) || textsOf(at).some((text) => SETTLEMENT.test(text))));
+  const table = sheet.used && readTable(workbook, sheet, sheet.used);
+  if (!table) return undefined;
+  // Many people give a total no name, or one of their own. Below that of a month the next one begins.
+  const isOwnTotal = (at: number) => isBelowRecords(workbook, sheet, at) && !isBelowData(textsOf(at));
+  const isClosing = (at: number) =>
+    isTotal(textsOf(at)) || (at === table.last + 1 && at > table.first && isOwnTotal(at));
   let total = row;
-  while (total > 1 && !isTotal(textsOf(total)) && isPassed(total)) total--;
-  if (!isTotal(textsOf(total))) return undefined;
+  while (total > 1 && !isClosing(total) && isPassed(total)) total--;
+  if (!isClosing(total)) return undefined;
   // A column may be called "合计". Above the sheet's table may stand a smaller one.
-  const record = firstRecord(workbook, sheet);
-  const first = record < total ? record : 1;
+  const first = table.first < total ? table.first : 1;
   let last = total - 1;
   while (last > first && isEmptyRow(sheet, last)) last--;
   // Where parts of the list have their own sums, nobody knows to which one a record belongs.

@@ -324,6 +324,11 @@ test("a record below a total is told also if it says that it was paid, as others
   expect(change(saved({ 表: rows }), write("A4", ["2026-03-11", "已付", 300])).lines[0]).toContain("第 3 行是合计");
 });
 
+test.each([null, "一共花了"])("a record below a total that is called %s is told, too", (name) => {
+  const rows = [...BUDGET.slice(0, 3), [null, name, "=SUM(C2:C3)"]];
+  expect(change(saved({ 表: rows }), write("A5", RENT)).lines[0]).toContain("改成 insertRows（before: 4）");
+});
+
 test.each<[string, WorkbookOperation, RegExp]>([
   [
     "below it",
