@@ -1,4 +1,5 @@
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { create } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook, workbookOperation } from "./edit.ts";
@@ -45,5 +46,12 @@ test("rows are high enough for all written lines", () => {
   // A translation is longer, also where it breaks no further line.
   workbook.sheet("表").setWidth(1, 20);
   changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "A2", value: "First, look at it closely\nThen write" }]);
+  expect(Number(rows.get(2)?.attributes.ht)).toBe(47);
+  // Merged rows have room together.
+  const sheet = workbook.sheet("表");
+  sheet.framePart("mergeCells").appendChild(create(sheet.root, "x:mergeCell", { ref: "A2:A4" }));
+  changeWorkbook(workbook, [
+    { op: "set", sheet: "表", cell: "A2", value: "First, look at it closely\nThen write\nand read" },
+  ]);
   expect(Number(rows.get(2)?.attributes.ht)).toBe(47);
 });

@@ -36,6 +36,8 @@ const PAGE_WIDTH = 95;
 /** The height of a line of text, and the smallest height of a row, in points. */
 const LINE_HEIGHT = 14;
 const ROW_HEIGHT = 19;
+/** That of a row that says nothing else. */
+const USUAL_HEIGHT = 15;
 /** Excel has no higher rows. */
 const HIGHEST_ROW = 409;
 
@@ -186,15 +188,18 @@ export function showLines(workbook: Workbook, sheet: Sheet, row: number, column:
   // Without a height, programs find one themselves.
   if (attributes.ht === undefined || !styles.isWrapped(cell.style)) return;
   const merged = sheet.mergedAreas().map((area) => readArea(area, row));
-  const { left, right } = merged.find((area) => isInside(area, row, column)) ?? { left: column, right: column };
+  const own = { left: column, right: column, bottom: row };
+  const { left, right, bottom } = merged.find((area) => isInside(area, row, column)) ?? own;
   let width = 0;
   for (let at = left; at <= right; at++) width += sheet.width(at);
+  let below = 0;
+  for (let at = row + 1; at <= bottom; at++) below += Number(sheet.rows.get(at)?.attributes.ht ?? USUAL_HEIGHT);
   const size = styles.size(cell.style);
   // Words that don't fit leave the end of a line free. Widths are those of letters with 11 points.
   const letters = (width * 0.9 * 11) / size;
   const count = (all: string) =>
     all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / letters)), 0);
-  const height = count(text) * size * 1.4 + 5;
+  const height = count(text) * size * 1.4 + 5 - below;
   if (count(text) > count(old) && Number(attributes.ht) < height) attributes.ht = String(Math.min(height, HIGHEST_ROW));
 }
 
