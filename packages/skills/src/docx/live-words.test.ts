@@ -167,6 +167,7 @@ test("the number of a chapter is a reference only beside the same words", () => 
   const body = paragraph(run("方法见第"), field("REF _Ref3 \\r \\h", run("3")), run("章，共 5 个样点。"));
   const write = (text: string) => change(body, { op: "text", block: 1, with: text });
   expect(write("共 3 个样点，方法详见第3章。").shown).toBe("共 3 个样点，方法详见第{3}章。");
+  expect(write("There are 3 sites; see Chapter 3.").shown).toBe("There are 3 sites; see Chapter {3}.");
   expect(write("共 3 个样点，第 3 次采样。")).toMatchObject({
     shown: "共 3 个样点，第 3 次采样。",
     told: expect.stringContaining("“见第3章”"),
@@ -238,4 +239,12 @@ test("the paragraphs of a cell stay apart, each with its own look", () => {
   expect(longer.text).toContain("| 教学目标 / 掌握基本概念 / 会用工具 / 能写报告 |");
   expect(indents(longer.xml)).toEqual(["0", "100", "200", "200"]);
   expect(indents(cell("目标\n会用工具").xml)).toEqual(["0", "100"]);
+});
+
+test("a table inside a cell stays, and its words aren't doubled", () => {
+  const table = (...parts: string[]) =>
+    `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${parts.join("")}</w:tc></w:tr></w:tbl>`;
+  const body = table(paragraph(run("设备")), table(paragraph(run("水泵"))), paragraph(run("共 3 台"))) + paragraph();
+  const { text } = change(body, { op: "cell", block: 1, row: 1, column: 1, with: "设备清单 / 水泵 / 共 3 台" });
+  expect(text).toContain("| 设备清单 / 水泵 / 共 3 台 |");
 });

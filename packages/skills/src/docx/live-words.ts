@@ -73,6 +73,12 @@ const LINK = /^\s*HYPERLINK\b/;
 /** A reference that shows the words in a bookmark, and not the number of its paragraph or page. */
 const WORDS_OF = /^\s*REF\s+"?([^"\s\\]+)(?!.*\\[rnwp])/;
 const LABEL = /^([图表式章节条]|[A-Z][a-z]+)$/;
+const ENGLISH_LABELS: Partial<Record<string, RegExp>> = {
+  章: /^chapter$/i,
+  节: /^section$/i,
+  条: /^(article|clause)$/i,
+  式: /^eq(uation)?$/i,
+};
 const NUMBER = /^[\d.,\s–-]+$/;
 /** Names an equation or a source behind a word, and else begins a point of a list. */
 const BRACKETED = /^\([\d.-]+\)$/;
@@ -278,6 +284,7 @@ function isSameNumber(words: OldWords, text: string, start: number): boolean {
   const [before, after] = [wordBefore(old.slice(0, from)), wordAfter(old.slice(to))];
   const [now, next] = [wordBefore(text.slice(0, start)), wordAfter(text.slice(start + to - from))];
   if (before === now && after === next) return true;
+  if ([before, after].some((one) => ENGLISH_LABELS[one ?? ""]?.test(now ?? ""))) return true;
   const isLabel = (one: string | undefined, other: string | undefined) => one === other && LABEL.test(one ?? "");
   return (before === "第") === (now === "第") && (isLabel(before, now) || isLabel(after, next));
 }
