@@ -96,7 +96,12 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
 
   const sheet = workbook.addSheet(tidying.name, tidying.from);
   for (const [at, column] of columns.entries()) {
-    workbook.setValue(sheet.editCell(1, at + 1), column.name);
+    const name = sheet.editCell(1, at + 1);
+    const own = table.sheet.cell(table.header, column.number);
+    // Months above a summary are days that read "2026年11月".
+    const isDay = workbook.isDate(own) && workbook.text(own) === column.name;
+    workbook.setValue(name, isDay ? workbook.value(own) : column.name);
+    if (isDay) name.style = workbook.styles.change(0, { numberFormat: workbook.styles.numberFormat(own?.style) });
     for (const [row, index] of kept.entries())
       putCleaned(workbook, sheet, row + 2, at + 1, cleaned.get(column)![index]!);
   }
