@@ -29,7 +29,7 @@ const PERIOD_TOTAL = /^本([页日周月年期]|季度?|年度)(合计|累计|�
 /** Only where a row says nothing else, as "一共花了" does. */
 const OTHER_TOTAL = /^((合计|总计)金额|[一总]共.{0,4}|(grand|sub)-?total)$/i;
 /** Only if it is the sum of all above: among the facts of a contract, "总价" is one of them. "总部" is a place. */
-const PERHAPS_TOTAL = /^[总總].{0,3}[额額价數数量费費用出入]$|[合总總小][计計]$|total/i;
+const PERHAPS_TOTAL = /^[总總].{0,3}[额額价數数量费費用出入]$|[合总總小共][计計]$|total/i;
 /** A bank may write several in a row: "总收入笔数" and "总收入金额", or "借方合计" and "贷方合计". "综合计划部" is none. */
 const ONE_OF_TOTALS = /([合总]计|总(收入|支出)|(收入|支出)总)(笔数|金?额)?([:：].*)?$/;
 /** "华东小计" */
