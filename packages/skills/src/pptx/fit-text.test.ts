@@ -1,9 +1,11 @@
 import { openDeck } from "@velmora/documents/slides/deck.ts";
-import { attribute, descendants } from "@velmora/documents/xml.ts";
+import { attribute, descendants, NAMESPACES, parseXml } from "@velmora/documents/xml.ts";
 import PptxGenJS from "pptxgenjs";
 import { expect, test } from "vitest";
+import { replaceText } from "../shared/rich-text.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";
 import { finishDeck } from "./finish.ts";
+import { changeDrawn } from "./fit-diagram.ts";
 import { PLAIN_STYLE } from "./style.ts";
 
 type Text = [words: string, look: PptxGenJS.TextPropsOptions];
@@ -61,4 +63,19 @@ test("a text box that is as large as its words grows where there is room, and el
   expect([free.scales[0], free.heights[0]! > 0.8]).toEqual([100, true]);
   const tight = await sizesAfter([growing, ["下一段", { ...LINE, y: 1.5 }]], [write(1, "Research Content")]);
   expect([tight.scales[0]! < 100, tight.heights[0]]).toEqual([true, 0.5]);
+});
+
+test("all letters of SmartArt get smaller where new words don't fit their shape", () => {
+  const shape = (words: string) =>
+    `<sp><txBody><a:p><a:r><a:rPr sz="1800"/><a:t>${words}</a:t></a:r></a:p></txBody><txXfrm><a:ext cx="914400" cy="457200"/></txXfrm></sp>`;
+  const drawing = `<drawing xmlns:a="${NAMESPACES.a}">${shape("采购")}${shape("质量")}</drawing>`;
+  const sizesAfter = (words: string) => {
+    const root = parseXml(drawing, "x").documentElement!;
+    const [paragraph] = descendants(root, "a:p");
+    changeDrawn(paragraph!, () => replaceText(paragraph!, "a", "采购", words));
+    return descendants(root, "a:rPr").map((look) => Number(attribute(look, "sz")));
+  };
+  expect(sizesAfter("购买")).toEqual([1800, 1800]);
+  const [size, other] = sizesAfter("Procurement");
+  expect([size! < 1300, other]).toEqual([true, size]);
 });

@@ -25,7 +25,7 @@ export const SCALES = [0.95, 0.9, 0.85, 0.8, 0.75, 0.7, 0.65, 0.6];
 const MOST_EXCESS = 1.05;
 /** For what can't be divided, because a word that is cut looks worse than a text that is a little too high. */
 export const SPARE_WIDTH = 1.1;
-const EMU_PER_POINT = 12_700;
+export const EMU_PER_POINT = 12_700;
 /** Of Latin letters, beside the size of the font. */
 const [LETTER_WIDTH, BOLD_WIDTH] = [0.52, 0.57];
 
