@@ -99,9 +99,11 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
     const name = sheet.editCell(1, at + 1);
     const own = table.sheet.cell(table.header, column.number);
     // Months above a summary are days that read "2026年11月".
-    const isDay = workbook.isDate(own) && workbook.text(own) === column.name;
-    workbook.setValue(name, isDay ? workbook.value(own) : column.name);
-    if (isDay) name.style = workbook.styles.change(0, { numberFormat: workbook.styles.numberFormat(own?.style) });
+    const numberFormat = workbook.styles.numberFormat(own?.style);
+    const value = workbook.text(own) === column.name ? workbook.value(own) : undefined;
+    const isMonth = typeof value === "number" && /^[^d]*y[^d]*$/i.test(numberFormat);
+    workbook.setValue(name, isMonth ? value : column.name);
+    if (isMonth) name.style = workbook.styles.change(0, { numberFormat });
     for (const [row, index] of kept.entries())
       putCleaned(workbook, sheet, row + 2, at + 1, cleaned.get(column)![index]!);
   }
