@@ -87,6 +87,12 @@ export function fitTitle(file: OfficeFile, slide: Slide, shape: Element): boolea
   return !isTooLong;
 }
 
+/** How long a text would be in a single line, in points. */
+export function lengthOf(file: OfficeFile, slide: Slide, shape: Element): number {
+  const box = boxOf(file, slide, shape);
+  return box ? lineOf(box, box.current) : 0;
+}
+
 /** In points, as long as a text would be in a single line. */
 const lineOf = ({ measure }: TextBox, scale: number) => measure(scale, Number.POSITIVE_INFINITY).width;
 

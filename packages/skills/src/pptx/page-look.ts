@@ -1,7 +1,15 @@
 // What a page of somebody's deck looks like without its content, and where it has room for another one.
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
 import type { Deck, Slide } from "@velmora/documents/slides/deck.ts";
-import { attribute, child, childElements, closest, descendants, type Element } from "@velmora/documents/xml.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  closest,
+  descendants,
+  type Element,
+  isElement,
+} from "@velmora/documents/xml.ts";
 import { colorOf, groundOf, layersOf, textLooks } from "../ppt-studio/draw-deck.ts";
 import { inherited } from "../ppt-studio/draw-text.ts";
 import { readTheme } from "../ppt-studio/theme.ts";
@@ -212,6 +220,24 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
       },
     },
   };
+}
+
+/** The part of a title's box that the pictures of layout and master leave free. */
+export function readHead(deck: Deck, slide: Slide, shape: Element): Pick<PageLook, "head" | "scale"> | undefined {
+  const pages = measurePages(deck);
+  const drawn = layersOf(deck.file, slide.part).visible.slice(1);
+  const pictures = drawn.flatMap((part) => shapesOf(deck.file, part).filter((one) => isElement(one, "p:pic")));
+  const [[title], logos] = [pages.place([shape], slide), pages.place(pictures, slide)];
+  const isBeside = ({ box }: Placed) => shareOf(title!.box, box) > 0 && shareOf(title!.box, box) < 0.5;
+  if (!title || !logos.some(isBeside)) return undefined;
+  const freeOf = (room: Box) =>
+    freePart(
+      room,
+      logos.filter(isBeside).map(({ box }) => box),
+      GAP,
+    );
+  const { head } = findHead(title, slide, pages, freeOf);
+  return head.w < title.box.w - MARGIN ? { head, scale: pages.scale } : undefined;
 }
 
 /** The row that a title takes, and the part of it that has room for words. A centred one keeps its middle. */

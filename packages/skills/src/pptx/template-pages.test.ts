@@ -94,6 +94,26 @@ test("behind a cover, pages have their titles at the top and their content below
   expect(points!.box.h).toBeGreaterThan(3 * 914_400);
 });
 
+test("a title that becomes longer keeps away from the layout's logo", async () => {
+  const template = new PptxGenJS();
+  template.layout = "LAYOUT_WIDE";
+  const title = { name: "title", type: "title", x: 0.5, y: 0.3, w: 12.3, h: 0.9, fontSize: 32 } as const;
+  const objects = [
+    { image: { data: LOGO, x: 11, y: 0.3, w: 1.8, h: 0.8 } },
+    { placeholder: { options: title, text: "" } },
+  ];
+  template.defineSlideMaster({ title: "内页", objects });
+  template.addSlide({ masterName: "内页" }).addText("研究背景", { placeholder: "title" });
+  const bytes = finishDeck((await template.write({ outputType: "uint8array" })) as Uint8Array, PLAIN_STYLE);
+  const rightAfter = async (words: string) => {
+    const { deck } = await edited(bytes, { op: "text", slide: 1, shape: 1, with: words });
+    const { box } = placesOn(deck, deck.slides[0]!)[0]!;
+    return (box.x + box.w) / 914_400;
+  };
+  expect(await rightAfter("研究目标")).toBeCloseTo(12.8);
+  expect(await rightAfter("Background, Objectives and Methods of the Research")).toBeLessThan(11);
+});
+
 test("behind a page with headings in colour, text is as dark as usual", async () => {
   const { bytes } = await makeDeck("# 年度汇报\n\n---\n# 重点\n\n## 渠道\n\n分级\n\n## 物流\n\n降本", "-");
   const { deck } = await edited(bytes, { op: "add", slide: 2, draft: "# 收入增长\n\n- 要点" });
