@@ -16,7 +16,6 @@ test("a table whose columns have no Chinese names gets an English summary, which
     { op: "addSheet", name: "Orders", rows },
     { op: "summary", from: "Orders", name: "Months", by: ["Date:月"], values: [sum("Sales"), sum("Grand total")] },
     { op: "summary", from: "Orders", name: "Years", by: ["Region"], across: "Date:年", values: [sum("Sales")] },
-    { op: "tidy", from: "Years", name: "Ranking", sort: "-Total" },
     { op: "insertRows", sheet: "Orders", before: 4, rows: [["2013-11-02", "East", 7, 1]] },
   ]);
   const shown = (name: string) =>
@@ -35,7 +34,6 @@ test("a table whose columns have no Chinese names gets an English summary, which
     ["Nov 2013", "7", "1"],
     ["Total", "157", "4"],
   ]);
-  expect(shown("Ranking")[0]).toEqual(["Region", "2013", "Total"]);
   expect(shown("Years")).toEqual([
     ["Region", "2013", "Total"],
     ["East", "107", "107"],

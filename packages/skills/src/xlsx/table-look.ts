@@ -199,8 +199,10 @@ export function showLines(workbook: Workbook, sheet: Sheet, row: number, column:
   const letters = (width * 0.9 * 11) / size;
   const count = (all: string) =>
     all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / letters)), 0);
-  const height = count(text) * size * 1.4 + 5 - below;
-  if (count(text) > count(old) && Number(attributes.ht) < height) attributes.ht = String(Math.min(height, HIGHEST_ROW));
+  const lines = count(text);
+  // Somebody else's rows may just be high enough, and a form has to stay on its page.
+  const isCut = Number(attributes.ht) + below < lines * size * 1.3;
+  if (lines > count(old) && isCut) attributes.ht = String(Math.min(lines * size * 1.4 + 5 - below, HIGHEST_ROW));
 }
 
 const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);

@@ -96,14 +96,7 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
 
   const sheet = workbook.addSheet(tidying.name, tidying.from);
   for (const [at, column] of columns.entries()) {
-    const name = sheet.editCell(1, at + 1);
-    const own = table.sheet.cell(table.header, column.number);
-    // Months above a summary are days that read "2026年11月".
-    const numberFormat = workbook.styles.numberFormat(own?.style);
-    const value = workbook.text(own) === column.name ? workbook.value(own) : undefined;
-    const isMonth = typeof value === "number" && /^[^d]*y[^d]*$/i.test(numberFormat);
-    workbook.setValue(name, isMonth ? value : column.name);
-    if (isMonth) name.style = workbook.styles.change(0, { numberFormat });
+    workbook.setValue(sheet.editCell(1, at + 1), column.name);
     for (const [row, index] of kept.entries())
       putCleaned(workbook, sheet, row + 2, at + 1, cleaned.get(column)![index]!);
   }
