@@ -97,6 +97,14 @@ test.each<[WordOperation, string]>([
   expect(() => change(contract, operation)).toThrow(message);
 });
 
+test("a comment on a word isn't put on a part of another, and tells if the word stands there several times", async () => {
+  const essay = new Document({ sections: [{ children: [new Paragraph("Long ago, he go home. They go, too.")] }] });
+  const document = openDocument(await Packer.toBuffer(essay));
+  const lines = changeDocument(document, [{ op: "comment", block: 1, find: "go", text: "went" }]);
+  expect(lines.join("\n")).toContain("关于“go”（共 2 处");
+  expect(read(document.file.save())).toContain("Long ago, he go[批注0] home.");
+});
+
 test("a comment on a picture is told by its block, since there are no words", async () => {
   const picture = new Document({ sections: [{ children: [new Paragraph("图象："), new Paragraph({})] }] });
   const document = openDocument(await Packer.toBuffer(picture));

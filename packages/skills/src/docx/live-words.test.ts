@@ -38,7 +38,8 @@ const showLive = (xml: string) =>
     .replace(/<w:fldChar w:fldCharType="end"\/?>|<\/w:sdtContent>/g, "}")
     .replace(/<w:bookmarkStart[^>]*>(<\/w:bookmarkStart>)?/g, "«")
     .replace(/<w:bookmarkEnd[^>]*>(<\/w:bookmarkEnd>)?/g, "»")
-    .replace(/<w:vertAlign[^>]*"(super|sub)script"\/?>.*?<w:t[^>]*>(.*?)<\/w:t>/g, "^$2^")
+    .replace(/<w:t [^>]*\/>/g, "")
+    .replace(/<w:vertAlign[^>]*"(super|sub)script"\/?>(?:(?!<\/w:r>).)*<w:t[^>]*>(.*?)<\/w:t>/g, "^$2^")
     .replace(/<\/w:p>/g, "\n")
     .replace(/<[^>]+>/g, "")
     .replaceAll("^^", "")
@@ -161,6 +162,18 @@ test("a list of references stays one field without its first or last entry", () 
   expect(change(body, { op: "delete", block: 4 }).shown).toBe("前\n{[1] 甲\n[2] 乙}\n后");
   expect(change(body, { op: "delete", block: 2 }).shown).toBe("前\n{[2] 乙\n[3] 丙}\n后");
   expect(change(body, { op: "delete", block: 2, to: 4 }).shown).toBe("前\n后");
+});
+
+test("a citation among replaced words stays alive if it is said again, and is named if not", () => {
+  const body = paragraph(run("和王强的结果差不多"), ZOTERO, run("，见"), MENDELEY, run("。"));
+  const replace = (find: string, words: string): WordOperation => ({ op: "replace", find, with: words });
+  const both = change(
+    body,
+    replace("和王强的结果差不多[3]", "与王强[3]的结果相近"),
+    replace("相近，见[7]", "相近（见[7]）"),
+  );
+  expect(both).toMatchObject({ shown: "与王强{^[3]^}的结果相近（见{[7]}）。", told: "" });
+  expect(change(body, replace("，见[7]", "")).told).toContain("没有引用 “[7]”");
 });
 
 test("the number of a chapter is a reference only beside the same words", () => {

@@ -25,6 +25,8 @@ import { removeFromRun } from "./form-controls.ts";
 /** Words in the old text of a paragraph. */
 interface OldWords {
   paragraph: Element;
+  /** The mark or text with which they begin. */
+  first: Element;
   /** As the reader shows them. A number has its neighbours, as in "见第3章" and "Figure 1". */
   shownAs: string;
   /** As `join` returns it, like the places in it. */
@@ -72,6 +74,7 @@ const CAPTION_NUMBER = /^\s*(SEQ|STYLEREF)\b/;
 const LINK = /^\s*HYPERLINK\b/;
 /** A reference that shows the words in a bookmark, and not the number of its paragraph or page. */
 const WORDS_OF = /^\s*REF\s+"?([^"\s\\]+)(?!.*\\[rnwp])/;
+const LETTERS = /^[\p{Script=Latin}\d]{2}$/u;
 const LABEL = /^([图表式章节条]|[A-Z][a-z]+)$/;
 const ENGLISH_LABELS: Partial<Record<string, RegExp>> = {
   章: /^chapter$/i,
@@ -106,7 +109,7 @@ function join(text: string): { joined: string; places: number[] } {
 }
 
 /** Returns where these texts of a paragraph stand in it, without blanks around them. */
-function locate(paragraph: Element, texts: readonly Element[]): OldWords {
+function locate(paragraph: Element, texts: readonly Element[], first = texts[0]!): OldWords {
   const all = textNodes(paragraph, "w");
   const start = shown(all.slice(0, all.indexOf(texts[0]!))).length;
   const words = shown(texts);
@@ -114,7 +117,7 @@ function locate(paragraph: Element, texts: readonly Element[]): OldWords {
   const { joined: old, places } = join(text);
   const from = places.findIndex((place) => place >= start + words.length - words.trimStart().length);
   const to = places.findLastIndex((place) => place < start + words.trimEnd().length) + 1;
-  return { paragraph, shownAs: nameOf(text, start, words), old, from, to };
+  return { paragraph, first, shownAs: nameOf(text, start, words), old, from, to };
 }
 
 const isPresent = (part: Element) => closest(part, "w:body") !== undefined;
@@ -130,12 +133,16 @@ export function watchLiveWords({ file }: WordDocument) {
   /** Deleted paragraphs. Nobody will miss what was in them. */
   const deleted = new Set<Element>();
 
+  /** Several operations may change the same paragraph. */
+  const known = new Set<Element>();
+  const isNew = ({ first }: OldWords) => !known.has(first) && Boolean(known.add(first));
+
   /** Called before the words of a paragraph change. */
   function note(paragraph: Element, isDeleted = false): void {
     if (isDeleted) deleted.add(paragraph);
     if (SMALL_SIGN.test(written(textNodes(paragraph, "w")))) typed.add(paragraph);
-    live.push(...listLiveWords(paragraph));
-    bookmarks.push(...listBookmarks(paragraph));
+    live.push(...listLiveWords(paragraph).filter(isNew));
+    bookmarks.push(...listBookmarks(paragraph).filter(isNew));
   }
 
   /** Called when a paragraph has its new words. The numbers in them are raised and lowered like the document's others. */
@@ -343,7 +350,7 @@ function listLiveWords(paragraph: Element): LiveWords[] {
     const before = written(texts);
     const isAlive = () => [...marks, ...texts].every(isPresent) && written(texts) === before;
     const copy = copyParts(parts, texts, marks.length > 0);
-    return [{ ...locate(paragraph, texts), kind, target, copy, isAlive }];
+    return [{ ...locate(paragraph, texts, marks[0]), kind, target, copy, isAlive }];
   });
 }
 
@@ -403,7 +410,7 @@ function listBookmarks(paragraph: Element): Bookmark[] {
     // One around the whole paragraph stays there.
     if (!end || !shown(texts).trim() || texts.length === all.length) return [];
     const name = attribute(start, "w:name") ?? "";
-    return [{ ...locate(paragraph, texts), name, written: shown(texts), marks: [start, end] }];
+    return [{ ...locate(paragraph, texts, start), name, written: shown(texts), marks: [start, end] }];
   });
 }
 
@@ -413,11 +420,22 @@ export function textsBetween(paragraph: Element, [start, end]: Bookmark["marks"]
   return textNodes(paragraph, "w").filter((text) => inside.has(text));
 }
 
-/** Puts marks around the first such words, if there are any. */
-export function markWords(paragraph: Element, words: string, start: Element, ...ends: Element[]): boolean {
-  const from = soughtTexts(paragraph, words).join("").indexOf(words);
-  if (from >= 0) markRange({ paragraph, from, to: from + words.length }, start, ...ends);
-  return from >= 0;
+export const hasWords = (paragraph: Element, words: string) => soughtTexts(paragraph, words).join("").includes(words);
+
+/** Returns where such words stand. What is only a part of others, such as "go" in "ago", counts if there is nothing else. */
+export function findWords(paragraphs: readonly Element[], words: string): Place[] {
+  const found = paragraphs.flatMap((paragraph) => {
+    const text = soughtTexts(paragraph, words).join("");
+    return Array.from(text.split("").keys())
+      .filter((from) => text.startsWith(words, from))
+      .map((from) => {
+        const to = from + words.length;
+        const isPart = [from, to].some((edge) => LETTERS.test(text.slice(Math.max(0, edge - 1), edge + 1)));
+        return { paragraph, from, to, isPart };
+      });
+  });
+  const whole = found.filter(({ isPart }) => !isPart);
+  return whole.length > 0 ? whole : found;
 }
 
 /** A field is renewed with all in it, so marks stand beside it. */
@@ -482,7 +500,7 @@ function raiseTyped(paragraph: Element): void {
 export function raiseNumbers(paragraph: Element, words?: string): () => void {
   const all = textNodes(paragraph, "w");
   const sought = words === undefined ? all.map(withSmallSigns) : soughtTexts(paragraph, words);
-  if (all.every((text, index) => text.textContent === sought[index])) return () => {};
+  if (all.every((text) => smallTexts(text).length === 0)) return () => {};
   const before = new Map(all.map((text, index) => [text, { old: text.textContent!, now: sought[index]! }]));
   for (const [text, { now }] of before) if (now !== text.textContent) text.textContent = now;
   return () => {
@@ -493,7 +511,7 @@ export function raiseNumbers(paragraph: Element, words?: string): () => void {
       else if (smallTexts(text).length === 0) continue;
       else if (SMALL_NUMBER.test(words)) text.textContent = withoutSmallSigns(words);
       // Other words in the place of a number stand in the line.
-      else if (old !== now || SMALL_SIGN.test(words))
+      else if (old !== now || SMALL_SIGN.test(words) || (/\p{L}/u.test(words) && !/\p{L}/u.test(old ?? words)))
         for (const height of childElements(child(text.parentNode, "w:rPr"), "w:vertAlign")) remove(height);
     }
   };

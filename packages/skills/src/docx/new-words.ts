@@ -26,7 +26,16 @@ import { DRAWINGS, replaceText, setParagraphText, type TakenText, textNodes } fr
 import { holdComments } from "./comments.ts";
 import { changeWords, type Field, listFields } from "./fields.ts";
 import { removeFromRun } from "./form-controls.ts";
-import { dropIdentity, FIELD_MARKS, NOTES, PLACE, putIn, raiseNumbers, watchLiveWords } from "./live-words.ts";
+import {
+  dropIdentity,
+  FIELD_MARKS,
+  hasWords,
+  NOTES,
+  PLACE,
+  putIn,
+  raiseNumbers,
+  watchLiveWords,
+} from "./live-words.ts";
 
 /** The marks in a text that is read. For a formula, the part with its content may be left out. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
@@ -52,6 +61,8 @@ export function createWords(document: WordDocument) {
   const placed = new Set<string>();
   /** The paragraphs that begin with new words. */
   const written = new Set<Element>();
+  /** Those in which words were replaced. */
+  const replaced = new Set<Element>();
   const live = watchLiveWords(document);
 
   /** Called before a paragraph is deleted, because its notes and formulas may be used in another one. */
@@ -184,9 +195,14 @@ export function createWords(document: WordDocument) {
       };
       const insertions = INSERTED.flatMap((name) => descendants(paragraph, name));
       const before = insertions.map(({ textContent }) => textContent);
+      // Nobody is told what is lost in notes and headers.
+      const isWatched = hasWords(paragraph, find) && closest(paragraph, "w:body") !== undefined;
+      if (isWatched) live.note(paragraph);
       const lower = raiseNumbers(paragraph, find);
       const count = changeWords(paragraph, () => replaceText(paragraph, "w", find, text, check));
       lower();
+      if (isWatched) live.raise(paragraph);
+      if (isWatched) replaced.add(paragraph);
       for (const [index, part] of insertions.entries())
         if (part.textContent !== before[index]) theirs.add(attribute(part, "w:author") || "别人");
       const isNewStart = text[0] !== find[0] && textNodes(paragraph, "w")[0]?.textContent?.startsWith(text[0] ?? "");
@@ -198,7 +214,7 @@ export function createWords(document: WordDocument) {
       for (const paragraph of isElement(block, "w:p") ? [block] : descendants(block, "w:p")) live.note(paragraph, true);
     },
     /** Called after all changes. Puts citations and references back where a new text still says them, and names the others. */
-    revive: (): string[] => live.settle(written),
+    revive: (): string[] => live.settle(new Set([...written, ...replaced])),
     /** Called after all changes. Throws if a note or formula is missing, and nobody has asked to delete it. */
     requireMarks(): void {
       const [name] = missing;

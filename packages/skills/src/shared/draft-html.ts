@@ -2,6 +2,7 @@
 // looks over, but they need its words: the tags go, and all else is read as Markdown.
 import type { Html, Nodes, PhrasingContent, Root } from "mdast";
 import { Problem } from "./commands.ts";
+import { textWidth } from "./text-width.ts";
 
 const names = (list: string) => new Set(list.split(" "));
 const WORDS = names(
@@ -95,6 +96,9 @@ function takeWords(node: Nodes, hasEnd: HasEnd): (Nodes | Cut)[] {
     // "[1]" names a source.
     if (signs && next?.type === "text" && /^[\d+-]+$/.test(next.value))
       next.value = next.value.replace(/./g, (sign) => signs["0123456789+-".indexOf(sign)]!);
+    // Underlined blanks are a place for an answer.
+    if (child.type === "html" && /^<u>$/i.test(child.value) && next?.type === "text" && !next.value.trim())
+      next.value = "_".repeat(Math.max(6, textWidth(next.value)));
   }
   const parts = old.flatMap((child) => takeWords(child, hasEnd));
   if (parts.length === old.length && parts.every((part, index) => part === old[index])) return [node];

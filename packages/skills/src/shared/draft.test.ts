@@ -34,6 +34,11 @@ test.each([
     ["html: <!-- 分页 -->", "paragraph: 甲 <b>", "code: <p>\n##备份"],
   ],
   ["small digits", "10<sup>-8</sup> m<sup>2</sup> 据<sup>[1]</sup> `<sup>2`", ["paragraph: 10⁻⁸ m² 据[1] <sup>2"]],
+  [
+    "underlined blanks",
+    "与<u>　　　　</u>有关，<u>&nbsp; &nbsp;</u>，<u>质量</u>",
+    ["paragraph: 与________有关，______，质量"],
+  ],
   ["looks of a page", "<style>\np {}\n\nb {}\n</style>\n甲", ["paragraph: 甲"]],
 ])("of HTML, the words are kept: %s", (_, draft, blocks) => {
   expect(read(draft)).toEqual(blocks);
