@@ -52,12 +52,13 @@ function copyPart(file: OfficeFile, part: string, known: Map<string, string>, wi
   return copy;
 }
 
-export function deleteSlide({ file }: Deck, { part, entry }: Slide): void {
+export function deleteSlide({ file, slides }: Deck, { part, entry }: Slide): void {
   for (const mention of [...sectionEntries(entry), ...showEntries(entry)]) remove(mention);
   remove(entry);
   // Removes links to a deleted slide, also from new ones and from layouts. PowerPoint would report the file as damaged.
-  for (const other of file.list(/^ppt\/slide(s|Layouts|Masters)\/[^/]+\.xml$/)) {
-    if (other === part) continue;
+  const others = file.list(/^ppt\/slide(s|Layouts|Masters)\/[^/]+\.xml$/);
+  for (const other of new Set([...slides.map((slide) => slide.part), ...others])) {
+    if (other === part || !file.has(other)) continue;
     for (const { id, target } of file.relations(other)) {
       if (target !== part) continue;
       for (const link of [...linksOf(file, other, "a:hlinkClick"), ...linksOf(file, other, "a:hlinkHover")]) {
