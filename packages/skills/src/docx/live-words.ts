@@ -43,7 +43,7 @@ interface Place {
 }
 
 interface LiveWords extends OldWords {
-  /** Raised and lowered ones are small. Links, dates and the like come back as well, but nobody is told that they are lost. */
+  /** A raised "[3]" without a field is small. Links, dates and the like come back as well, but nobody is told that they are lost. */
   kind: "reference" | "caption" | "small" | "other";
   /** The bookmark whose words a reference shows. */
   target: string | undefined;
