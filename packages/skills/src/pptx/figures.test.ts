@@ -177,6 +177,17 @@ test("where a long word would be cut, columns get wider, and else the letters sm
   expect([long.sizes.length, long.sizes[0]! < 1300, long.widths]).toEqual([1, true, [1, 1]]);
 });
 
+test("a table whose words fit with smaller letters isn't said to be too long", async () => {
+  const rows = Array.from({ length: 9 }, (_, index) => `| 设备${index} | 工程部 | 完成 | 已经验收 | 120 |`);
+  const deck = await open(["| 项目 | 负责 | 状态 | 说明 | 预算 |", "| --- | --- | --- | --- | --- |", ...rows].join("\n"));
+  const words = "Installation & Commissioning of the equipment by the contractor";
+  const longer = [2, 4, 6, 8].map((row) => ({ op: "cell", ...place, row, column: 4, with: words }) as const);
+  const { lines, file } = change(deck, ...longer);
+  const [look] = descendants(descendants(file.xml("ppt/slides/slide2.xml"), "a:tbl")[0]!, "a:rPr");
+  expect(attribute(look, "sz")).toBe("1350");
+  expect(lines.join()).not.toContain("六成");
+});
+
 test("lines of a cell are written as they are shown, and titles of charts are replaced", async () => {
   const deck = await open(TABLE);
   const [words] = descendants(deck.slides[1]!.shapes[1]!.element, "a:r");

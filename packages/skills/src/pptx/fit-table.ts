@@ -45,9 +45,11 @@ export function watchTables({ file, slides }: Deck, numbers: readonly number[]):
         return now.excess <= excess && now.height <= Math.max(height, old.height);
       };
       if (measureTable(element, 1).excess > excess) shareRoom(element);
-      const scale = [1, ...SCALES].find(fits) ?? SCALES.at(-1)!;
+      const fitting = [1, ...SCALES].find(fits);
+      const scale = fitting ?? SCALES.at(-1)!;
       if (scale < 1) scaleLetters(element, scale);
-      return fits(1) ? [] : place;
+      // Measured again, sizes that were rounded up might seem too large.
+      return fitting ? [] : place;
     });
 }
 
