@@ -179,7 +179,9 @@ test("where a long word would be cut, columns get wider, and else the letters sm
 
 test("a table whose words fit with smaller letters isn't said to be too long", async () => {
   const rows = Array.from({ length: 9 }, (_, index) => `| 设备${index} | 工程部 | 完成 | 已经验收 | 120 |`);
-  const deck = await open(["| 项目 | 负责 | 状态 | 说明 | 预算 |", "| --- | --- | --- | --- | --- |", ...rows].join("\n"));
+  const deck = await open(
+    ["| 项目 | 负责 | 状态 | 说明 | 预算 |", "| --- | --- | --- | --- | --- |", ...rows].join("\n"),
+  );
   const words = "Installation & Commissioning of the equipment by the contractor";
   const longer = [2, 4, 6, 8].map((row) => ({ op: "cell", ...place, row, column: 4, with: words }) as const);
   const { lines, file } = change(deck, ...longer);
