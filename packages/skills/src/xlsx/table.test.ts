@@ -76,6 +76,30 @@ test("what was paid of a total is no record, but what follows another total is o
   expect(read([NAMES, ...SPENT, ...next]).records).toBe("10,20,31,900");
 });
 
+test.each<[string, Rows, string]>([
+  [
+    "after it, a list with a total of its own begins",
+    [
+      ["现金", 7],
+      ["合计", 7],
+      ["应付账款", 5],
+      ["合计", 5],
+    ],
+    "7,5",
+  ],
+  [
+    "it stands first",
+    [
+      ["合计", 100],
+      ["已付", 30],
+      ["未付", 70],
+    ],
+    "30,70",
+  ],
+])("what is like the payment of a total is a record where %s", (_, rows, records) => {
+  expect(read([["项目", "金额"], ...rows]).records).toBe(records);
+});
+
 test("what is worked out of a list below it is no record, and who signs it neither", () => {
   const rows: Rows = [
     ["学号", "姓名", "语文", "数学"],
@@ -108,18 +132,24 @@ test("a typed sum may have a column without amounts", () => {
   expect(read([NAMES, ...fees(SPENT), [null, 0, 61]]).records).toBe("10,20,31");
 });
 
-test("the totals that Excel writes below each group are no records, also below one of a single record", () => {
-  const rows = [
-    ["地区", "金额"],
-    ["华东", 10],
-    ["华东", 20],
-    ["华东 汇总", "=SUBTOTAL(9,B2:B3)"],
-    ["华北", 5],
-    ["华北 汇总", "=SUBTOTAL(9,B5:B5)"],
-    ["总计", "=SUBTOTAL(9,B2:B6)"],
-  ];
-  expect(read(rows).records).toBe("10,20,5");
-});
+test.each([
+  ["", "=SUBTOTAL(9,B2:B3)", "=SUBTOTAL(9,B5:B5)", "=SUBTOTAL(9,B2:B6)"],
+  ["as numbers ", 30, 5, 35],
+])(
+  "the totals that Excel writes %sbelow each group are no records, also below one of a single record",
+  (_, ...sums) => {
+    const rows = [
+      ["地区", "金额"],
+      ["华东", 10],
+      [null, 20],
+      ["华东 汇总", sums[0]!],
+      ["华北", 5],
+      ["华北 汇总", sums[1]!],
+      ["总计", sums[2]!],
+    ];
+    expect(read(rows).records).toBe("10,20,5");
+  },
+);
 
 test("a record that a merged cell names is no total, whatever its amount is", () => {
   const workbook = new Workbook(blankWorkbook());
