@@ -134,12 +134,37 @@ test("table rows are added and deleted, and their numbers refer to the table bef
   expect(text).toContain("2 | 杭州 | 96 |\n    3 | 宁波 | 58 |\n    4 | 苏州 | 40 |\n    5 | 合计 | 194 |");
 });
 
-test("a merged cell grows and shrinks if rows are added or deleted", async () => {
+async function openMerged(): Promise<Deck> {
   const deck = await open(TABLE);
   const rows = descendants(deck.slides[1]!.shapes[1]!.element, "a:tr");
   const cells = rows.map((row) => child(row, "a:tc")!);
   setAttribute(cells[1]!, "rowSpan", 2);
   setAttribute(cells[2]!, "vMerge", 1);
+  return deck;
+}
+
+test.each<[DeckOperation, string]>([
+  [{ op: "cell", ...place, row: 3, column: 1, with: "苏州" }, "文字在第 2 行第 1 格"],
+  [{ op: "addRow", ...place, after: 2, cells: ["苏州", "58"] }, "放不下“苏州”"],
+])("words that a merged cell would cover are refused", async (operation, answer) => {
+  const deck = await openMerged();
+  expect(() => changeDeck(deck, [operation])).toThrow(answer);
+});
+
+test("a row behind a merged cell joins it where it repeats what is shown there", async () => {
+  const { file } = change(await openMerged(), { op: "addRow", ...place, after: 3, cells: ["（同上）", "58"] });
+  const column = descendants(file.xml("ppt/slides/slide2.xml"), "a:tr").map((row) => child(row, "a:tc")!);
+  expect(column.map((cell) => attribute(cell, "rowSpan") ?? attribute(cell, "vMerge"))).toEqual([
+    undefined,
+    "3",
+    "1",
+    "1",
+    undefined,
+  ]);
+});
+
+test("a merged cell grows and shrinks if rows are added or deleted", async () => {
+  const deck = await openMerged();
   const { file, text } = change(
     deck,
     { op: "addRow", ...place, after: 2, cells: ["", "新"] },

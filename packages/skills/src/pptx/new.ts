@@ -106,6 +106,12 @@ function putFigures(sheet: Sheet, { texts, cards, pictures, table, chart }: Slid
   if (pictures.length > 0) addPictures(slide, pictures, file, rest, style);
 }
 
+/** On a picture, full panels would be nearly black or white, since nobody knows its colours here. */
+const fillOf = ({ colors, isOnPicture }: DeckStyle, color: string) => ({
+  color,
+  transparency: isOnPicture && color !== colors.accent ? 50 : 0,
+});
+
 const TEXT_LOOK: PptxGenJS.TextPropsOptions = { valign: "top", margin: 4 };
 
 function putWords(
@@ -138,7 +144,8 @@ function penFor(sheet: Sheet, cards: SlideDraft["cards"]): Pen {
   const headings = cards.map(({ title }) => title);
   return {
     colors,
-    shape: ({ color, shape = "rect", ...box }) => sheet.slide.addShape(shape, { ...box, fill: { color } }),
+    shape: ({ color, shape = "rect", ...box }) =>
+      sheet.slide.addShape(shape, { ...box, fill: fillOf(sheet.style, color) }),
     heading: (text, place) =>
       putWords(sheet, text, place, { ...TEXT_LOOK, bold: true, ...narrowPlace(text, place, headings) }, headings),
     secondLine: (...room) => secondLine(headings, ...room),
@@ -178,7 +185,7 @@ function putTable({ slide, style, warn }: Sheet, table: Table, box: Box): void {
         fontSize: size,
         bold: index === 0,
         color: index > 0 ? colors.ink : isFilled ? colors.onAccent : colors.accent,
-        fill: { color: index === 0 && isFilled ? colors.accent : colors.paper },
+        fill: fillOf(style, index === 0 && isFilled ? colors.accent : colors.paper),
         border: [index === 1 && !isFilled ? rule : none, none, index === 0 && !isFilled ? rule : line, none],
         margin: [0.04, 0.12, 0.04, 0.12] as [number, number, number, number],
       },

@@ -213,6 +213,7 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
       ...PLAIN_STYLE,
       colors,
       chartColors,
+      isOnPicture: paper === PICTURE,
       page: {
         ...PLAIN_STYLE.page,
         title: { ...PLAIN_STYLE.page.title, ...head, color: paper === PICTURE ? colors.ink : colors.accent },

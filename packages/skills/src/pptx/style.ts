@@ -52,6 +52,8 @@ export interface DeckStyle {
   tableHead: "filled" | "ruled";
   /** Where a chart or a picture stands when there are words too. */
   figure: "right" | "left" | "below";
+  /** Whether the content lies on a picture. Then, panels and tables let it through. */
+  isOnPicture?: boolean;
 }
 
 export const SANS: Typeface = { latin: FONTS.latin, chinese: FONTS.chinese };

@@ -1,4 +1,5 @@
 // Adds rows to a table on a slide and takes them out. Cells may reach over several rows: the first one says over how many.
+import { SAME_AS_ABOVE } from "@velmora/documents/word/merged-cells.ts";
 import {
   attribute,
   child,
@@ -13,12 +14,22 @@ import {
 import { Problem } from "../shared/commands.ts";
 
 const isBelow = (cell: Element | undefined) => /^(1|true)$/.test(attribute(cell, "vMerge") ?? "");
+const isBeside = (cell: Element | undefined) => /^(1|true)$/.test(attribute(cell, "hMerge") ?? "");
+/** Whether a merged cell covers this one, so that nobody would see its words. */
+export const isCovered = (cell: Element) => isBelow(cell) || isBeside(cell);
 const cellsOf = (row: Element | undefined) => (row ? childElements(row, "a:tc") : []);
 const rowsOf = (row: Element) => childElements(row.parentNode, "a:tr");
 const SMALLEST_ROW = 260_000;
 
-/** Puts an empty row like this one below `last`. Gives its cells. */
-export function copyRow(source: Element, last: Element): Element[] {
+/** Where the words of a cell are shown, counted from 1. */
+export function shownPlace(rows: readonly Element[], row: number, column: number): { row: number; column: number } {
+  const cell = cellsOf(rows[row - 1])[column - 1];
+  if (row > 1 && isBelow(cell)) return shownPlace(rows, row - 1, column);
+  return column > 1 && isBeside(cell) ? shownPlace(rows, row, column - 1) : { row, column };
+}
+
+/** Puts a row like this one below `last`, for these words. Gives its cells. */
+export function copyRow(source: Element, last: Element, words: readonly string[]): Element[] {
   const copy = source.cloneNode(true) as Element;
   // The row's number in newer programs must not come twice.
   for (const mark of childElements(copy, "a:extLst")) remove(mark);
@@ -26,11 +37,16 @@ export function copyRow(source: Element, last: Element): Element[] {
   insertAfter(copy, last);
   const cells = cellsOf(copy);
   for (const [column, cell] of cells.entries()) {
+    const isEmpty = !words[column] || words[column] === SAME_AS_ABOVE;
     cell.removeAttribute("rowSpan");
-    if (isBelow(below[column])) {
+    if (isBelow(below[column]) || (isBelow(cell) && isEmpty)) {
       cell.setAttribute("vMerge", "1");
       reach(copy, column, 1);
     } else cell.removeAttribute("vMerge");
+    if (isCovered(cell) && !isEmpty)
+      throw new Problem(
+        `新行的第 ${column + 1} 格与旁边的是合并的，放不下“${words[column]}”。这一格给 ""，或换一行插入。`,
+      );
   }
   return cells;
 }

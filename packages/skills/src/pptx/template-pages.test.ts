@@ -210,6 +210,22 @@ test("white words stay white on a blue page, and important ones can be told from
   expect(isReadable(pageColors(theme, undefined, "#FFFFFF").colors.accent, "2185C5", 2)).toBe(true);
 });
 
+test("a table lets the picture below it through, and is full elsewhere", async () => {
+  const draft = "# 各仓费用\n\n| 仓库 | 租金 |\n| --- | --- |\n| 昆山 | 86 |";
+  const veilsOn = async (draw: Draw) => {
+    const { deck } = await edited(await company(["概况", "背景"], draw), { op: "add", slide: 1, draft });
+    return descendants(deck.slides[1]!.shapes.at(-1)!.element, "a:tcPr").map(
+      (cell) => descendants(cell, "a:alpha").length,
+    );
+  };
+  const onPicture: Draw = (slide, title) => {
+    slide.background = { data: LOGO };
+    withBar(slide, title);
+  };
+  expect(await veilsOn(onPicture)).toEqual([0, 0, 1, 1]);
+  expect(await veilsOn(withBar)).toEqual([0, 0, 0, 0]);
+});
+
 test("animations and being hidden stay behind, and a title that fits nowhere is reported", async () => {
   const opened = openDeck(await company(["概况", "背景"], withBar));
   const root = opened.file.xml(opened.slides[0]!.part).documentElement!;
