@@ -78,14 +78,14 @@ test("what was paid of a total is no record, but what follows another total is o
 
 test.each<[string, Rows, string]>([
   [
-    "after it, a list with a total of its own begins",
+    "it has an amount of its own",
     [
       ["现金", 7],
       ["合计", 7],
       ["应付账款", 5],
-      ["合计", 5],
+      ["预付房租", 3],
     ],
-    "7,5",
+    "7,5,3",
   ],
   [
     "it stands first",
@@ -132,24 +132,33 @@ test("a typed sum may have a column without amounts", () => {
   expect(read([NAMES, ...fees(SPENT), [null, 0, 61]]).records).toBe("10,20,31");
 });
 
-test.each([
-  ["", "=SUBTOTAL(9,B2:B3)", "=SUBTOTAL(9,B5:B5)", "=SUBTOTAL(9,B2:B6)"],
-  ["as numbers ", 30, 5, 35],
-])(
-  "the totals that Excel writes %sbelow each group are no records, also below one of a single record",
-  (_, ...sums) => {
-    const rows = [
-      ["地区", "金额"],
-      ["华东", 10],
-      [null, 20],
-      ["华东 汇总", sums[0]!],
-      ["华北", 5],
-      ["华北 汇总", sums[1]!],
-      ["总计", sums[2]!],
-    ];
-    expect(read(rows).records).toBe("10,20,5");
-  },
-);
+test.each<[string, Rows]>([
+  [
+    "",
+    [
+      ["华东", "笔", 10],
+      ["华东", "本", 20],
+      ["华东 汇总", null, "=SUBTOTAL(9,C2:C3)"],
+      ["华北", "笔", 5],
+      ["华北 汇总", null, "=SUBTOTAL(9,C5:C5)"],
+      ["总计", null, "=SUBTOTAL(9,C2:C6)"],
+    ],
+  ],
+  [
+    "as numbers ",
+    [
+      ["East", "Pen", 10],
+      [null, null, 20],
+      [null, "Pen Total", 30],
+      ["East Total", null, 30],
+      ["West", "Pen", 5],
+      ["West Total", null, 5],
+      ["Grand Total", null, 35],
+    ],
+  ],
+])("the totals that Excel writes %sbelow each group are no records, also below one of a single record", (_, rows) => {
+  expect(read([["地区", "商品", "金额"], ...rows]).records).toBe("10,20,5");
+});
 
 test("a record that a merged cell names is no total, whatever its amount is", () => {
   const workbook = new Workbook(blankWorkbook());
@@ -255,6 +264,24 @@ test.each<[string, Rows, string]>([
       ["总店", 3],
     ],
     "1,2,3",
+  ],
+  [
+    "it is a brand",
+    [
+      ["商品", "数量"],
+      ["Colgate", 10],
+      ["Colgate Total", 20],
+    ],
+    "10,20",
+  ],
+  [
+    "it says who works when",
+    [
+      ["周一", "周二", "周三", "周四"],
+      ["早班：李", "晚班：王", "早班：张", "晚班：赵"],
+      ["早班：王", "晚班：张"],
+    ],
+    "晚班：赵,",
   ],
   [
     "the list has nothing else",
