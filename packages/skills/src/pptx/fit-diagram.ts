@@ -1,7 +1,6 @@
 // Lets the words of SmartArt fit its shapes: until somebody edits it in PowerPoint, it looks as it was drawn last.
 import { attribute, child, childElements, type Element } from "@velmora/documents/xml.ts";
-import { scaleLetters } from "./fit-table.ts";
-import { EMU_PER_POINT, measureText, SCALES, SPARE_WIDTH } from "./fit-text.ts";
+import { EMU_PER_POINT, measureText, SCALES, SPARE_WIDTH, scaleLetters } from "./fit-text.ts";
 
 /** Changes a paragraph of a drawing. If its shape is too small then, all letters of the drawing get smaller together. */
 export function changeDrawn(paragraph: Element, change: () => void): void {

@@ -28,7 +28,8 @@ async function sizesAfter(texts: Text[], operations: DeckOperation[]) {
     const height = Number(attribute(extent, "cy")) / 914_400;
     return height > 0 ? height : [];
   });
-  return { scales, heights, told };
+  const letters = descendants(root, "a:rPr").map((look) => Number(attribute(look, "sz")) / 100);
+  return { scales, heights, letters, told };
 }
 
 const write = (shape: number, words: string): DeckOperation => ({ op: "text", slide: 1, shape, with: words });
@@ -55,6 +56,14 @@ test("boxes that look alike still do, and a text that is still too long is named
   const long = await sizesAfter(boxes, [write(2, "Research Content ".repeat(9))]);
   expect(long.scales).toEqual([100, 60, 100]);
   expect(long.told.at(-1)).toContain("第 1 页形状 2的文字");
+});
+
+test("where a circle would cut a word, all programs show smaller letters, and a word that is cut still is named", async () => {
+  const circle: Text = ["质量", { shape: "ellipse" as PptxGenJS.ShapeType, x: 1, y: 1, w: 1.6, h: 1.6 }];
+  const fitting = await sizesAfter([circle], [write(1, "Quality")]);
+  expect([fitting.letters[0]! < 20, fitting.scales[0], fitting.told.length]).toEqual([true, 100, 1]);
+  const long = await sizesAfter([circle], [write(1, "Responsibility")]);
+  expect(long.told.at(-1)).toContain("第 1 页形状 1的文字");
 });
 
 test("a text box that is as large as its words grows where there is room, and else its letters get smaller", async () => {
