@@ -55,3 +55,16 @@ test("rows are high enough for all written lines", () => {
   ]);
   expect(Number(rows.get(2)?.attributes.ht)).toBe(47);
 });
+
+test("a longer text goes on in a new line where it would end at the next cell", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const set = (cell: string, value: string | string[][]) =>
+    changeWorkbook(workbook, [{ op: "set", sheet: "表", cell, value }]);
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表" }]);
+  set("A1", [["质量部", "八小时"]]);
+  set("A1", [["Quality management", "eight hours and more"]]);
+  const sheet = workbook.sheet("表");
+  expect([1, 2].map((column) => workbook.styles.isWrapped(sheet.cell(1, column)?.style))).toEqual([true, false]);
+  expect(sheet.width(1)).toBeGreaterThan("management".length);
+  expect(Number(sheet.rows.get(1)?.attributes.ht)).toBeGreaterThan(30);
+});

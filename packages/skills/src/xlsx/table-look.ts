@@ -178,31 +178,56 @@ function dressColumns(
 const countLines = (text: string) =>
   text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / (WIDEST - 3))), 0);
 
-/** Makes room for a text that takes more lines than the `old` one, as Excel does when somebody breaks a line in a cell. */
+/**
+ * Makes room for a text that takes more lines than the `old` one, as Excel does when somebody breaks a line in a cell. Words
+ * that were whole, and would now end at the next cell, go on in a new line.
+ */
 export function showLines(workbook: Workbook, sheet: Sheet, row: number, column: number, old: string): void {
   const { styles } = workbook;
   const cell = sheet.editCell(row, column);
   const text = workbook.text(cell);
-  if (text.split("\n").length > old.split("\n").length) cell.style = styles.change(cell.style ?? 0, { wrap: true });
+  const hasMoreLines = text.split("\n").length > old.split("\n").length;
+  if (hasMoreLines) cell.style = styles.change(cell.style ?? 0, { wrap: true });
+  const size = styles.size(cell.style);
+  // Widths are those of letters with 11 points.
+  const widthOf = (line: string) => (textWidth(line) * size) / 11;
+  if (!styles.isWrapped(cell.style) && (!old || widthOf(text) <= sheet.width(column))) return;
   const { attributes } = sheet.editRow(row);
-  // Without a height, programs find one themselves.
-  if (attributes.ht === undefined || !styles.isWrapped(cell.style)) return;
-  const merged = sheet.mergedAreas().map((area) => readArea(area, row));
   const own = { left: column, right: column, bottom: row };
-  const { left, right, bottom } = merged.find((area) => isInside(area, row, column)) ?? own;
+  const merged = sheet.mergedAreas().map((area) => readArea(area, row));
+  const joined = merged.find((area) => isInside(area, row, column));
+  const { left, right, bottom } = joined ?? own;
   let width = 0;
   for (let at = left; at <= right; at++) width += sheet.width(at);
+  if (!styles.isWrapped(cell.style)) {
+    const isEnded = joined !== undefined || workbook.text(sheet.cell(row, right + 1)) !== "";
+    // Chinese words are as wide as their column more often than their translations.
+    if (!isEnded || widthOf(old) > width * 1.1 || widthOf(text) <= width) return;
+    cell.style = styles.change(cell.style ?? 0, { wrap: true });
+  }
+  const longest = Math.max(...(text.match(/\p{Script=Latin}+/gu) ?? [""]).map(widthOf));
+  if (old && !joined && longest > width) width = widenFor(sheet, row, column, longest * 1.1 + 1);
   let below = 0;
   for (let at = row + 1; at <= bottom; at++) below += Number(sheet.rows.get(at)?.attributes.ht ?? USUAL_HEIGHT);
-  const size = styles.size(cell.style);
-  // Words that don't fit leave the end of a line free. Widths are those of letters with 11 points.
-  const letters = (width * 0.9 * 11) / size;
+  // Words that don't fit leave the end of a line free, and more of it if they are torn.
+  const room = width * (longest > width ? 0.7 : 0.9);
   const count = (all: string) =>
-    all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / letters)), 0);
+    all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line) / room)), 0);
   const lines = count(text);
   // Somebody else's rows may just be high enough, and a form has to stay on its page.
-  const isCut = Number(attributes.ht) + below < lines * size * 1.3;
+  const isCut = Number(attributes.ht ?? USUAL_HEIGHT) + below < lines * size * 1.3;
   if (lines > count(old) && isCut) attributes.ht = String(Math.min(lines * size * 1.4 + 5 - below, HIGHEST_ROW));
+}
+
+/** Widens a column for a long word in a row, unless the row's last cell would then leave the printed page. */
+function widenFor(sheet: Sheet, row: number, column: number, width: number): number {
+  const own = sheet.width(column);
+  const last = Math.max(...sheet.editRow(row).cells.keys());
+  let all = 0;
+  for (let at = 1; at <= last; at++) all += sheet.width(at);
+  if (all <= PAGE_WIDTH && all - own + width > PAGE_WIDTH) return own;
+  sheet.setWidth(column, width);
+  return width;
 }
 
 const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);
