@@ -50,6 +50,13 @@ const BILLS: Record<string, string[]> = {
     "支出合计：20.00元,,,",
     "# 支出合计: 2 笔,,,",
   ],
+  "one with tabs, below a letterhead": [
+    "账户明细",
+    "类型\t余额\t金额",
+    "支出\t1,000.00\t12.50",
+    "支出\t1,000.00\t7.50",
+    "收入\t1,000.00\t100.00",
+  ],
   "an older one, with how many there are below a line": [
     "类型 ,交易对方 ,金额（元） ,状态 ,服务费 ,备注 ,",
     "支出 ,甲 ,12.50 ,成功 ,0.00 , ,",

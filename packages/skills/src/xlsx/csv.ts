@@ -8,7 +8,8 @@ const GERMAN_NUMBER = /^(?:HK|US)?[-−+€$£]?\s*(\d{1,3}(\.\d{3})+|\d+)(,\d+)
 /** Where semicolons part the fields, amounts may be written as in German. They come with a point before their decimals. */
 export function readCsv(text: string): string[][] {
   const source = text.replace(/^\uFEFF/, "");
-  const firstLine = source.slice(0, source.search(/\r?\n|$/));
+  // A letterhead above the names may have no fields.
+  const [firstLine] = /^.*[,\t;].*/m.exec(source) ?? [""];
   // Whichever the first line has most of.
   const separator = [",", "\t", ";"].reduce((best, candidate) =>
     firstLine.split(candidate).length > firstLine.split(best).length ? candidate : best,
