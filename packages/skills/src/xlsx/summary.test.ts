@@ -41,3 +41,15 @@ test("a table whose columns have no Chinese names gets an English summary, which
     ["Total", "157", "157"],
   ]);
 });
+
+test("wide numbers, which no formula adds up, are told", () => {
+  const rows = [
+    ["单号", "金额"],
+    ["A", "１２．５０"],
+  ];
+  const lines = changeWorkbook(new Workbook(blankWorkbook()), [
+    { op: "addSheet", name: "表", rows },
+    { op: "summary", from: "表", name: "汇总", by: ["单号"], values: [{ column: "金额", calc: "sum" }] },
+  ]);
+  expect(lines.join("\n")).toContain("1 个文本型数字没有计入，如“１２．５０”");
+});
