@@ -44,6 +44,8 @@ test.each<[string, Scalar[]]>([
   ["a typed sum in traditional characters", [null, "合計", 61]],
   ["an English one", ["Grand Total", null, 61]],
   ["that of a full row", ["总计（三天）", "共3笔", 61]],
+  ["one that is also written in capitals", ["合计金额（大写）", "陆拾壹元整", 61]],
+  ["one with its capitals in the same cell", ["合计人民币（大写）：陆拾壹元整", null, 61]],
 ])("a total is no record: %s", (_, total) => {
   expect(read([NAMES, ...SPENT, total]).records).toBe("10,20,31");
 });

@@ -27,7 +27,7 @@ const TOTAL = /^(合计|累计|总计|共计|总和|小计|汇总|total|sum)[:�
 /** In an account book, such a row also has a date and other texts. */
 const PERIOD_TOTAL = /^本([页日周月年期]|季度?|年度)(合计|累计|总计|小计|发生额)(及余额)?[:：]?$|^(承前页|过次页)$/;
 /** Only where a row says nothing else, as "一共花了" does. */
-const OTHER_TOTAL = /^((合计|总计)金额|[一总]共.{0,4}|(grand|sub)-?total)$/i;
+const OTHER_TOTAL = /^((合计|总计)(金额|人民币)?([:：].*)?|[一总]共.{0,4}|(grand|sub)-?total)$/i;
 /** Only if it is the sum of all above: among the facts of a contract, "总价" is one of them. "总部" is a place. */
 const PERHAPS_TOTAL = /^[总總].{0,3}[额額价數数量费費用出入]$|[合总總小共][计計]$|total/i;
 /** A bank may write several in a row: "总收入笔数" and "总收入金额", or "借方合计" and "贷方合计". "综合计划部" is none. */
@@ -179,6 +179,8 @@ function isGroupSum(workbook: Workbook, table: Records, row: number, totals: Rea
 
 /** How many records a total has, such as "共12笔". */
 const COUNTED = /^共?\d+[笔单项条]$/;
+/** An amount as on cheques: "壹佰元整". */
+const CAPITALS = /^(人民币)?[零壹贰叁肆伍陆柒捌玖拾佰仟万亿]+[元圆][零壹贰叁肆伍陆柒捌玖角分整正]*$/;
 
 /** The texts of a row that are no amounts, such as "26件" and "CNY 12.50", and no days. */
 function wordsIn(workbook: Workbook, { sheet, columns }: Records, row: number): string[] {
@@ -187,6 +189,7 @@ function wordsIn(workbook: Workbook, { sheet, columns }: Records, row: number): 
     (text) =>
       text &&
       !COUNTED.test(text) &&
+      !CAPITALS.test(text) &&
       (!/\d/.test(text) || (readMoment(text) ?? readAmount(text, "") ?? readMoney(text)) === undefined),
   );
 }
