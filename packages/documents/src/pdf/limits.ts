@@ -18,6 +18,8 @@ export const NEXT_LINE = 1.85;
 export const SAME_SIZE = 1.15;
 /** As a part of the size before: indices, such as the "2" of "m2", are smaller and belong to their word. */
 export const SMALLER = 0.9;
+/** As a part of the size before: a smaller number that begins so much higher is a power or a note. */
+export const RAISED = 0.2;
 /** Paragraphs begin further right by two Chinese characters. */
 export const INDENT = 2.5;
 

@@ -27,6 +27,14 @@ test("cells with two lines and empty cells stay in their rows and columns", () =
   );
 });
 
+test("a raised number isn't read as the end of the number before it", () => {
+  const page = [
+    ...[piece("约", 0, 0), piece("10", 10, 0), piece("-", 30, -4, 6), piece("5", 36, -4, 6), piece("克", 42, 0)],
+    ...[piece("H", 0, 20), piece("2", 10, 22, 6), piece("O", 16, 20)],
+  ];
+  expect(layOutPage(page)).toBe("约10⁻⁵克\nH2O");
+});
+
 test("a number close to the next column stays in its own", () => {
   const page = [
     ...[piece("门店", 0, 0), piece("八月", 80, 0), piece("备注", 111, 0)],

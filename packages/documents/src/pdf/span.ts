@@ -26,8 +26,8 @@ export interface Span {
 }
 
 export const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
-/** Dots alone lead the eye to a number. */
-export const isFigure = (text: string) => /^(?!\.+$)[\d.,%¥￥$€()*-]+( [\d.,%()]+)*$/.test(text);
+/** Dots alone lead the eye to a number. Behind it may be a raised one. */
+export const isFigure = (text: string) => /^(?!\.+$)[\d⁰¹²³⁴-⁹⁺⁻.,%¥￥$€()*-]+( [\d⁰¹²³⁴-⁹.,%()]+)*$/.test(text);
 export const YEAR = /\b(19|20)\d\d\b/;
 export const isAmount = ({ text }: Line) => isFigure(text) && !YEAR.test(text);
 export const leftOf = (lines: readonly Span[]) => Math.min(...lines.map(({ left }) => left));
