@@ -25,6 +25,7 @@ import {
   type Observation,
   type Observe,
   type ObservedPicture,
+  PATIENCE_MS,
   prepareImageBatches,
 } from "../../media/image-batches.ts";
 import { findTaskStart } from "../../media/image-task.ts";
@@ -61,6 +62,8 @@ export function withMediaLinks(
 ): StreamFn {
   const check = createPictureCheck(media);
   const unseen: ImageBatchOptions["unseen"] = new Map();
+  /** Since when no request of the work was answered. */
+  let failingSince: number | undefined;
   const inner: StreamFn = async (model, context, options) =>
     provider(model, { ...context, messages: await check.apply(context.messages) }, options);
   return (model, context, options) => {
@@ -72,15 +75,19 @@ export function withMediaLinks(
       const messages = await prepareMessages(model, context, wireOptions, look, media, unseen);
       options?.signal?.throwIfAborted();
       const stream = await inner(model, { ...context, messages }, wireOptions);
+      let hasBegun = false;
       for await (const event of stream) {
+        if (event.type === "done") failingSince = undefined;
         if (event.type === "error") {
           // The service fails without these pictures, too, so they are tried again.
           for (const [id, { isGuess }] of unseen) if (isGuess) unseen.delete(id);
-          const mayBePicture = !isRepeated && refusesForm(event.error.errorMessage);
-          if (mayBePicture && (await findRefused(messages, { observe: look, unseen, signal: options?.signal }))) {
-            return run(true);
-          }
+          failingSince ??= Date.now();
+          const hasFailedLong = Date.now() - failingSince > PATIENCE_MS;
+          const mayBePicture = !isRepeated && !hasBegun && mayRefusePicture(event.error.errorMessage, hasFailedLong);
+          const looking = { observe: look, unseen, signal: options?.signal, hasFailedLong };
+          if (mayBePicture && (await findRefused(messages, looking))) return run(true);
         }
+        hasBegun = true;
         output.push(event);
       }
       output.end(await stream.result());
@@ -208,9 +215,11 @@ class ServiceFailure extends Error {}
 /** With these statuses a provider refuses what the request contains. */
 const REFUSED_CONTENT = [400, 413, 415, 422];
 
-/** Whether the service refuses something in the request, and doesn't say what. That happens before the model's first word. */
-const refusesForm = (reason = ""): boolean =>
-  !readRefusal(reason) && REFUSED_CONTENT.includes(classifyProviderError(reason).status ?? 0);
+/** Whether the service doesn't say why it fails. Some do so with a picture that they can't open. */
+function mayRefusePicture(reason = "", hasFailedLong: boolean): boolean {
+  const { status = 0 } = classifyProviderError(reason);
+  return !readRefusal(reason) && (REFUSED_CONTENT.includes(status) || (status >= 500 && hasFailedLong));
+}
 
 /** Throws if the service would answer no other request either. */
 function judgeFailure(reason: string): Observation["failure"] {
