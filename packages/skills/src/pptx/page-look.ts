@@ -108,8 +108,10 @@ function findLook({ slides }: Deck, slide: Slide, { file, width, place }: Pages)
   const placeholder = texts.find((text) => isTitle(text) && !/^\d+$/.test(wordsOf(text.shape)));
   // That of a cover stands where other pages have their content, not beside it.
   const isCover = placeholder && isInMiddle(placeholder.box);
-  const isNamed = (text: Placed) => !roleOf(text.shape) && isHead(text) && /\p{L}{2}/u.test(wordsOf(text.shape));
-  const title = isCover ? undefined : (placeholder ?? texts.find(isNamed));
+  const named = texts.filter(({ shape }) => !roleOf(shape) && /\p{L}{2}/u.test(wordsOf(shape)));
+  // Some pages have theirs in a band at the foot. What is smaller there is a note.
+  const atFoot = named.slice(0, 1).find((text) => isFoot(text) && size(text) > 18);
+  const title = isCover ? undefined : (placeholder ?? named.find(isHead) ?? atFoot);
 
   const alike = slides.filter(
     (page) => page !== slide && title && textsOf(page).some(({ box }) => isSamePlace(box, title.box)),
@@ -189,7 +191,10 @@ export function readLook(deck: Deck, slide: Slide): PageLook {
   const isBelow = title && begin > usual.y && begin < HEIGHT / 3;
   const rest = isBelow ? { ...usual, y: begin, h: usual.y + usual.h - begin } : usual;
   const room = (title && (larger ?? (isTitle(title) ? ofMaster : undefined))) ?? rest;
-  const body = freeOf(room, row.w > width / 2 ? { ...row, x: 0, w: width } : row);
+  const free = freeOf(room, row.w > width / 2 ? { ...row, x: 0, w: width } : row);
+  // Beside a bar, it begins below the title's first letter.
+  const indent = free.x > room.x && head.x > free.x && head.x < free.x + 0.5 ? head.x - free.x : 0;
+  const body = { ...free, x: free.x + indent, w: free.w - indent };
 
   // The content lies on the uppermost shape below all of it, or on the page's ground.
   const ground = groundOf(file, parts, theme);

@@ -140,6 +140,19 @@ test("a cover keeps its picture and its title in the middle, and a bar at the si
     ["预算", "收入增长", "要点"],
   ]);
   expect(printXml(deck.file.xml(deck.slides[1]!.part))).not.toContain("a:blip");
+  const [title, points] = placesOn(deck, deck.slides[3]!).slice(1);
+  expect(points!.box.x / 914_400).toBeCloseTo(title!.box.x / 914_400);
+});
+
+test("a title in a band at the foot of all pages stays there", async () => {
+  const template = await company(["釉色", "窑温"], (slide, title) => {
+    const band = { x: 0, y: 6.5, w: 13.33, h: 1, fill: { color: "7C3AED" } };
+    slide.addText(title, { shape: "rect" as PptxGenJS.ShapeType, ...band, fontSize: 28 });
+    slide.addText("1280 度", { x: 0.7, y: 1.5, w: 8, h: 1, fontSize: 16 });
+  });
+  const { deck } = await edited(template, { op: "add", slide: 1, draft: "# 收入增长\n\n- 要点" });
+  const [band, points] = placesOn(deck, deck.slides[1]!);
+  expect([band!.words, band!.box.y / 914_400, points!.words]).toEqual(["收入增长", 6.5, "要点"]);
 });
 
 test("operations on one page keep their order, also if it is deleted first", async () => {
