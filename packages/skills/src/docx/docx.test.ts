@@ -106,9 +106,9 @@ test("a numbered list begins where the draft says, and follows if somebody adds 
   const draft = "1. 甲\n2. 乙\n\n说明\n\n3. 丙\n\n   2. 丁\n\n另外\n\n7. 戊\n\n最后\n\n1. 己";
   const bytes = await makeDocument(draft, "-");
   const numbers = (file: Uint8Array) => read(file).match(/(?<=\] )\w\. ./g);
-  expect(numbers(bytes)).toEqual(["1. 甲", "2. 乙", "3. 丙", "b. 丁", "7. 戊", "1. 己"]);
+  expect(numbers(bytes)).toEqual(["1. 甲", "2. 乙", "3. 丙", "2. 丁", "7. 戊", "1. 己"]);
   const changed = change(bytes, { op: "insert", after: 1, like: 1, text: "新" });
-  expect(numbers(changed)).toEqual(["1. 甲", "2. 新", "3. 乙", "4. 丙", "b. 丁", "7. 戊", "1. 己"]);
+  expect(numbers(changed)).toEqual(["1. 甲", "2. 新", "3. 乙", "4. 丙", "2. 丁", "7. 戊", "1. 己"]);
 });
 
 test("formulas are Word's own, stand in the middle of their line, and aren't cut off by its height", async () => {

@@ -140,7 +140,6 @@ export const stylesNamed = (names: DraftWords["styles"]): IStylesOptions => ({
 });
 
 const BULLETS = ["•", "–", "▪"];
-const NUMBER_FORMATS = [LevelFormat.DECIMAL, LevelFormat.LOWER_LETTER, LevelFormat.LOWER_ROMAN];
 
 function levels(describe: (level: number) => Pick<ILevelsOptions, "format" | "text">): ILevelsOptions[] {
   return Array.from({ length: 6 }, (_, level) => ({
@@ -154,9 +153,7 @@ function levels(describe: (level: number) => Pick<ILevelsOptions, "format" | "te
 export const NUMBERING: INumberingOptions = {
   config: [
     { reference: "bullets", levels: levels((level) => ({ format: LevelFormat.BULLET, text: BULLETS[level % 3]! })) },
-    {
-      reference: "numbers",
-      levels: levels((level) => ({ format: NUMBER_FORMATS[level % 3]!, text: `%${level + 1}.` })),
-    },
+    // Letters within another list would make "f. B" of "6. B".
+    { reference: "numbers", levels: levels((level) => ({ format: LevelFormat.DECIMAL, text: `%${level + 1}.` })) },
   ],
 };
