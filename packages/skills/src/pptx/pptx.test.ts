@@ -200,6 +200,14 @@ test("a date goes on changing by itself if only the words beside it are replaced
   expect(descendants(opened.file.xml(part), "a:fld")).toHaveLength(1);
 });
 
+test("a link that a new text doesn't have any more is named", async () => {
+  const { bytes } = await makeDeck("# 检修\n\n---\n# 步骤\n\n- 先断电，详见 [操作规程](https://example.com/)", "-");
+  const told = (words: string) =>
+    changeDeck(openDeck(bytes), [{ op: "text", slide: 2, shape: 2, with: words }]).join("\n");
+  expect(told("先停机，详见 操作规程")).not.toContain("链接");
+  expect(told("Switch it off first, see Operating rules")).toContain("“操作规程”的链接没有了");
+});
+
 test("a paragraph on a new level is indented further", () => {
   const shape = { op: "text", slide: 2, shape: 2 } as const;
   const { slides } = openDeck(change({ ...shape, with: "甲" }, { ...shape, with: ["甲", "  乙"] }));
