@@ -4,7 +4,7 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isRecord, SETTLEMENT } from "../shared/below-total.ts";
 import { isBelowRecords, isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
-import { isBelowData, isNote, isTotal, readTable } from "./table.ts";
+import { isBelowData, isNote, isTotal, readTable, type Table } from "./table.ts";
 
 interface List {
   first: number;
@@ -21,17 +21,21 @@ export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List |
     isEmptyRow(sheet, at) ||
     isNote(textsOf(at)) ||
     (!isEmptyRow(sheet, at - 1) && (isOther(at) || textsOf(at).some((text) => SETTLEMENT.test(text))));
-  const table = sheet.used && readTable(workbook, sheet, sheet.used);
-  if (!table) return undefined;
+  // Reading a long table for each new record takes time, so only where a total may end it.
+  let table: Table | undefined;
+  const ownTable = () => (table ??= readTable(workbook, sheet, sheet.used!));
   // Many people give a total no name, or one of their own. Below that of a month the next one begins.
-  const isOwnTotal = (at: number) => isBelowRecords(workbook, sheet, at) && !isBelowData(textsOf(at));
-  const isClosing = (at: number) =>
-    isTotal(textsOf(at)) || (at === table.last + 1 && at > table.first && isOwnTotal(at));
+  const isOwnTotal = (at: number) =>
+    isBelowRecords(workbook, sheet, at) &&
+    !isBelowData(textsOf(at)) &&
+    at === ownTable().last + 1 &&
+    at > ownTable().first;
+  const isClosing = (at: number) => isTotal(textsOf(at)) || isOwnTotal(at);
   let total = row;
   while (total > 1 && !isClosing(total) && isPassed(total)) total--;
   if (!isClosing(total)) return undefined;
   // A column may be called "合计". Above the sheet's table may stand a smaller one.
-  const first = table.first < total ? table.first : 1;
+  const first = ownTable().first < total ? ownTable().first : 1;
   let last = total - 1;
   while (last > first && isEmptyRow(sheet, last)) last--;
   // Where parts of the list have their own sums, nobody knows to which one a record belongs.
