@@ -89,6 +89,14 @@ test("an answer belongs to its comment, also where comments had no ids, and goes
   expect(read(change(again, { op: "deleteComment", comment: 0 }))).not.toContain("批注");
 });
 
+test("a comment that nobody has answered goes alone", () => {
+  const asked = change(contract, { op: "comment", block: 2, text: "缺单价" });
+  const answered = change(asked, { op: "comment", answer: 0, text: "已改" });
+  const text = read(change(answered, { op: "deleteComment", comment: 1 }));
+  expect(text).toContain("王律师");
+  expect(text).not.toContain("缺单价");
+});
+
 test.each<[WordOperation, string]>([
   [{ op: "comment", block: 1, find: "六十日", text: "？" }, "没有“六十日”"],
   [{ op: "comment", answer: 5, text: "？" }, "没有批注5"],

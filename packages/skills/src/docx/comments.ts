@@ -242,7 +242,8 @@ export function deleteComment(file: OfficeFile, id: string): number {
   const name = idOf(first);
   const threads = new Set([
     name,
-    ...entries.filter((entry) => own(entry, "paraIdParent") === name).map((entry) => own(entry, "paraId")),
+    // Where it has no id, it has no answers.
+    ...entries.filter((entry) => name && own(entry, "paraIdParent") === name).map((entry) => own(entry, "paraId")),
   ]);
   threads.delete(undefined);
   const doomed = comments.filter((comment) => comment === first || threads.has(idOf(comment)));
