@@ -28,9 +28,14 @@ const WRITTEN = /^\s*(HYPERLINK|FORMTEXT)\b/;
 
 /**
  * Makes a change to the words of a paragraph. Fields whose result it touches become plain text; links and the fields of
- * forms keep new words. `change` gets to know whether there are boxes or lists to click on.
+ * forms keep new words, and so do content controls with a citation if only the words `within` them are others. `change` gets to
+ * know whether there are boxes or lists to click on.
  */
-export function changeWords<Result>(paragraph: Element, change: (hasControls: boolean) => Result): Result {
+export function changeWords<Result>(
+  paragraph: Element,
+  change: (hasControls: boolean) => Result,
+  within?: string,
+): Result {
   const fields = listFields(paragraph).map((field) => ({ ...field, before: shownBy(field) }));
   const controls = showControls(paragraph, fields);
   const result = change(controls.length > 0);
@@ -38,7 +43,10 @@ export function changeWords<Result>(paragraph: Element, change: (hasControls: bo
   for (const field of fields) {
     const text = shownBy(field);
     const isSame = text === field.before && field.texts.every(isThere);
-    if (!isSame && !(WRITTEN.test(field.instruction) && text)) for (const mark of field.marks) dropMark(mark);
+    const isWritten =
+      WRITTEN.test(field.instruction) ||
+      (isElement(field.marks[0], "w:sdt") && within !== undefined && field.before.includes(within));
+    if (!isSame && !(isWritten && text)) for (const mark of field.marks) dropMark(mark);
   }
   for (const link of descendants(paragraph, "w:hyperlink")) if (childElements(link).length === 0) remove(link);
   return result;

@@ -174,6 +174,22 @@ test("a citation among replaced words stays alive if it is said again, and is na
   );
   expect(both).toMatchObject({ shown: "与王强{^[3]^}的结果相近（见{[7]}）。", told: "" });
   expect(change(body, replace("，见[7]", "")).told).toContain("没有引用 “[7]”");
+  expect(change(body, replace("7", "8"))).toMatchObject({ shown: expect.stringContaining("见{[8]}。"), told: "" });
+});
+
+test("a link whose words are others is named", () => {
+  const link = `<w:hyperlink w:anchor="rules">${run("出入库规定")}</w:hyperlink>`;
+  const write = (text: string) =>
+    change(paragraph(run("详见"), link, run("。")), { op: "text", block: 1, with: text }).told;
+  expect(write("See the storage rules.")).toContain("没有链接 “出入库规定”");
+  expect(write("请参阅出入库规定。")).toBe("");
+});
+
+test("words within the mark of a text box aren't written beside it", () => {
+  const box = `<w:r><w:pict><w:txbxContent>${paragraph(run("凭票入场"))}</w:txbxContent></w:pict></w:r>`;
+  const write = (text: string) => change(paragraph(run("说明："), box), { op: "text", block: 1, with: text }).text;
+  expect(() => write("Note: [文本框：Tickets only]")).toThrow("文本框里的字用 replace 改");
+  expect(write("请看说明：[文本框：凭票入场]")).toContain("[1] 请看说明：[文本框：凭票入场]\n");
 });
 
 test("the number of a chapter is a reference only beside the same words", () => {
@@ -185,6 +201,16 @@ test("the number of a chapter is a reference only beside the same words", () => 
     shown: "共 3 个样点，第 3 次采样。",
     told: expect.stringContaining("“见第3章”"),
   });
+});
+
+test("a lost reference doesn't take a number that another paragraph has said before", () => {
+  const body = paragraph(run("结果如图"), field("REF _Ref5 \\h", run("5")), run("。")) + paragraph(run("地图5幅。"));
+  const polished = change(
+    body,
+    { op: "text", block: 1, with: "结果从略。" },
+    { op: "text", block: 2, with: "共有地图5幅。" },
+  );
+  expect(polished).toMatchObject({ shown: "结果从略。\n共有地图5幅。", told: expect.stringContaining("“如图5。”") });
 });
 
 test("a citation or an equation is the same in other signs, and the number of a point isn't one", () => {

@@ -52,6 +52,12 @@ interface LiveWords extends OldWords {
   isAlive(): boolean;
 }
 
+interface Link {
+  paragraph: Element;
+  target: string;
+  shownAs: string;
+}
+
 interface Bookmark extends OldWords {
   name: string;
   written: string;
@@ -120,6 +126,8 @@ function locate(paragraph: Element, texts: readonly Element[], first = texts[0]!
   return { paragraph, first, shownAs: nameOf(text, start, words), old, from, to };
 }
 
+const textOf = (paragraph: Element) => join(shown(textNodes(paragraph, "w")));
+
 const isPresent = (part: Element) => closest(part, "w:body") !== undefined;
 
 export function watchLiveWords({ file }: WordDocument) {
@@ -132,6 +140,9 @@ export function watchLiveWords({ file }: WordDocument) {
   const bookmarks: Bookmark[] = [];
   /** Deleted paragraphs. Nobody will miss what was in them. */
   const deleted = new Set<Element>();
+  /** What paragraphs said before their first change. A new one said nothing. */
+  const olds = new Map<Element, string>();
+  const links: Link[] = [];
 
   /** Several operations may change the same paragraph. */
   const known = new Set<Element>();
@@ -140,6 +151,10 @@ export function watchLiveWords({ file }: WordDocument) {
   /** Called before the words of a paragraph change. */
   function note(paragraph: Element, isDeleted = false): void {
     if (isDeleted) deleted.add(paragraph);
+    if (!olds.has(paragraph)) {
+      olds.set(paragraph, isPresent(paragraph) ? textOf(paragraph).joined : "");
+      links.push(...listLinks(paragraph));
+    }
     if (SMALL_SIGN.test(written(textNodes(paragraph, "w")))) typed.add(paragraph);
     live.push(...listLiveWords(paragraph).filter(isNew));
     bookmarks.push(...listBookmarks(paragraph).filter(isNew));
@@ -152,7 +167,6 @@ export function watchLiveWords({ file }: WordDocument) {
 
   /** Called after all changes, with the paragraphs that were written. Names the references that are lost. */
   function settle(changed: ReadonlySet<Element>): string[] {
-    const textOf = (paragraph: Element) => join(shown(textNodes(paragraph, "w")));
     const texts = new Map([...changed].filter(isPresent).map((one) => [one, textOf(one)]));
     const matches = new Map<string, number[]>();
     function match(old: string, text: string): number[] {
@@ -165,7 +179,10 @@ export function watchLiveWords({ file }: WordDocument) {
     function findPlace(words: OldWords, isOwn: boolean, isBeside: boolean, near = 0): Place | undefined {
       const length = words.to - words.from;
       for (const [paragraph, { joined: text, places }] of texts) {
-        if ((paragraph === words.paragraph) !== isOwn || !text.includes(wordsOf(words))) continue;
+        const count = (all = "") => all.split(wordsOf(words)).length;
+        if ((paragraph === words.paragraph) !== isOwn || count(text) === 1) continue;
+        // What another paragraph has said before is its own "5", and no reference that has moved there.
+        if (!isOwn && count(text) <= count(olds.get(paragraph))) continue;
         const starts = isBeside ? findBeside(words, text, match(words.old, text), near) : findWhole(words, text);
         for (const start of starts) {
           const place = { paragraph, from: places[start]!, to: places[start + length - 1]! + 1 };
@@ -223,13 +240,21 @@ export function watchLiveWords({ file }: WordDocument) {
       put(place, words);
       return false;
     });
-    const names = (all: readonly OldWords[]) => [...new Set(all.map(({ shownAs }) => `“${shownAs}”`))].join("、");
+    const present = new Set([...texts.keys()].flatMap(listLinks).map(({ target }) => target));
+    const unlinked = links.filter(
+      ({ paragraph, target, shownAs }) => shownAs && !deleted.has(paragraph) && !present.has(target),
+    );
+    const names = (all: readonly Pick<OldWords, "shownAs">[]) =>
+      [...new Set(all.map(({ shownAs }) => `“${shownAs}”`))].join("、");
     const told = lost.filter(
       (words) => /^(ref|cap)/.test(words.kind) && !deleted.has(words.paragraph) && !kept.has(words.shownAs),
     );
     return [
       ...(told.length > 0
         ? [`注意：新文字里没有引用 ${names(told)}，已去掉；要保留，从改动前的文件重做，照 read 显示的原样写进去`]
+        : []),
+      ...(unlinked.length > 0
+        ? [`注意：新文字里没有链接 ${names(unlinked)}，网址已去掉；要保留，从改动前的文件重做，用 replace 换它的字`]
         : []),
       ...(missing.length > 0
         ? [`注意：别处还引用着 ${names(missing)}，在 Word 里更新后会出错；把它照原样写回，或改写那几处`]
@@ -348,11 +373,20 @@ function listLiveWords(paragraph: Element): LiveWords[] {
     if (!shown(texts).trim() || taken.has(texts[0]!)) return [];
     for (const text of texts) taken.add(text);
     const before = written(texts);
-    const isAlive = () => [...marks, ...texts].every(isPresent) && written(texts) === before;
+    // Only a content control can have other words and still be there.
+    const isAlive = () =>
+      [...marks, ...texts].every(isPresent) && (isElement(marks[0], "w:sdt") || written(texts) === before);
     const copy = copyParts(parts, texts, marks.length > 0);
     return [{ ...locate(paragraph, texts, marks[0]), kind, target, copy, isAlive }];
   });
 }
+
+const listLinks = (paragraph: Element): Link[] =>
+  descendants(paragraph, "w:hyperlink").map((link) => ({
+    paragraph,
+    target: `${attribute(link, "r:id")} ${attribute(link, "w:anchor")}`,
+    shownAs: link.textContent!.trim(),
+  }));
 
 /** The parts of a paragraph from one mark to another. */
 function partsBetween(begin: Element, end: Element): Element[] {

@@ -42,7 +42,9 @@ const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
 /** A formula that isn't in the document, or with another content. It would become a text that looks like a formula. */
 const UNKNOWN_FORMULA = /\[公式\d+[：:]/;
 /** Has its place where the new text says. */
-const NUMBERED = /^\[\p{L}+\d+\]/u;
+const NUMBERED = /^(\[\p{L}+\d+\])+/u;
+/** A text box, a chart or a diagram, with its words. */
+const DRAWN = /\[(文本框|图表|图示)：/;
 const MUST_STAY = /^(脚注|尾注|公式)/;
 
 export type Words = ReturnType<typeof createWords>;
@@ -199,7 +201,7 @@ export function createWords(document: WordDocument) {
       const isWatched = hasWords(paragraph, find) && closest(paragraph, "w:body") !== undefined;
       if (isWatched) live.note(paragraph);
       const lower = raiseNumbers(paragraph, find);
-      const count = changeWords(paragraph, () => replaceText(paragraph, "w", find, text, check));
+      const count = changeWords(paragraph, () => replaceText(paragraph, "w", find, text, check), find);
       lower();
       if (isWatched) live.raise(paragraph);
       if (isWatched) replaced.add(paragraph);
@@ -237,12 +239,15 @@ function withoutDrawings(paragraph: Element, shownText: (part: Element) => strin
     // A control may also be around the whole paragraph.
     if (isOwn(sign) && !(control && isOwn(control))) removeFromRun(sign);
   }
-  return descendants(paragraph, "w:r")
+  const drawn = descendants(paragraph, "w:r")
     .filter(isOwn)
     .flatMap((run) => childElements(run).filter((part) => DRAWINGS.some((name) => isElement(part, name))))
-    .map(shownText)
-    .filter((shown) => !NUMBERED.test(shown))
-    .reduce((rest, shown) => rest.replace(shown, ""), text);
+    .map((part) => shownText(part).replace(NUMBERED, ""));
+  const own = drawn.reduce((rest, shown) => rest.replace(shown, ""), text);
+  const [mark] = DRAWN.exec(own) ?? [];
+  if (mark && drawn.some((shown) => shown.includes(mark)))
+    throw new Problem(`“${mark}…]”照 read 显示的原样写，或省略，否则里面的字会出现两次。文本框里的字用 replace 改。`);
+  return own;
 }
 
 /** What a person writes into a field of a form is an ordinary text. */
