@@ -207,8 +207,9 @@ test("a line right below a sentence parts two scenes", () => {
 });
 
 test("the bars of a formula don't part cells, and code keeps its signs", () => {
-  expect(read("| 条件 | 值 |\n| - | - |\n| $|x|<3$ | $\\frac12$ |\n\n```\n$\\frac12$\n```")).toEqual([
-    "table: 条件|值||x|<3|1/2",
+  const rows = "| $|x|<3$ | $\\frac12$ |\n| $|PF_1|=2a$ | $||x|-1|<2$ |\n| $5 | $6 |";
+  expect(read(`| 条件 | 值 |\n| - | - |\n${rows}\n\n\`\`\`\n$\\frac12$\n\`\`\``)).toEqual([
+    "table: 条件|值||x|<3|1/2||PF₁|=2a|||x|−1|<2|$5|$6",
     "code: $\\frac12$",
   ]);
 });
