@@ -277,7 +277,7 @@ test("the paragraphs of a cell stay apart, each with its own look", () => {
   const longer = cell("教学目标 / 掌握基本概念 / 会用工具 / 能写报告");
   expect(longer.text).toContain("| 教学目标 / 掌握基本概念 / 会用工具 / 能写报告 |");
   expect(indents(longer.xml)).toEqual(["0", "100", "200", "200"]);
-  expect(indents(cell("目标\n会用工具").xml)).toEqual(["0", "100"]);
+  expect(indents(cell("目标\n会用工具").xml)).toEqual(["0", "200"]);
 });
 
 test("a table inside a cell stays, and its words aren't doubled", () => {

@@ -1,3 +1,5 @@
+import { matchWords } from "./same-words.ts";
+
 /**
  * Returns the paragraphs of a new text for a cell that had the `old` ones. `read` shows them in one line with " / " between them,
  * and an agent writes them so, or line by line. What stands in one paragraph, such as "中 / 英", stays in one.
@@ -12,3 +14,28 @@ export function splitShown(text: string, old: readonly string[]): string[] {
     ? inner.map((signs) => signs.reduce((all, sign) => all + sign + lines.shift(), lines.shift()!))
     : lines;
 }
+
+/**
+ * Returns for each new line which of the `old` paragraphs it rewrites, so that it has the look of that one, or -1 if it is one more.
+ * With as many lines as before, and where no words are the same, their order tells.
+ */
+export function pairLines(lines: readonly string[], old: readonly string[]): number[] {
+  let next = 0;
+  const alike = lines.map((line) => {
+    const found = lines.length === old.length ? -1 : old.findIndex((one, at) => at >= next && isRewritten(one, line));
+    next = Math.max(next, found + 1);
+    return found;
+  });
+  let last = -1;
+  return alike.map((found, index) => {
+    const end = alike.slice(index).find((other) => other >= 0) ?? old.length;
+    if (found < 0 && last + 1 >= end) return -1;
+    last = found < 0 ? last + 1 : found;
+    return last;
+  });
+}
+
+/** Whether most letters of the old text are there again. */
+const isRewritten = (old: string, now: string) =>
+  matchWords(old, now).filter((place) => /\p{L}/u.test(old[place] ?? "")).length * 2 >
+  old.replace(/\P{L}/gu, "").length;

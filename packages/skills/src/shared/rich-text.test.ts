@@ -1,6 +1,6 @@
 import { attribute, childElements, descendants, type Element, NAMESPACES, parseXml } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
-import { splitShown } from "./cell-lines.ts";
+import { pairLines, splitShown } from "./cell-lines.ts";
 import { type Kind, setParagraphText } from "./rich-text.ts";
 
 /** "**" is bold, "_" underlined, and what stands in "[]" is a link. */
@@ -68,4 +68,18 @@ test.each([
   ["中 / 英", ["a"], ["中 / 英"]],
 ])("“%s” in a cell of %j becomes %j", (text, old, lines) => {
   expect(splitShown(text, old)).toEqual(lines);
+});
+
+test.each([
+  [
+    "one more in the middle",
+    ["一、导入", "听潮声录音", "板书课题", "二、精读"],
+    ["一、导入", "听录音", "二、精读"],
+    [0, 1, -1, 2],
+  ],
+  ["one more before the first", ["准备", "导入新课", "精读课文"], ["导入", "精读"], [-1, 0, 1]],
+  ["one less", ["一、导入", "二、精读课文"], ["一、导入", "听录音", "二、精读"], [0, 2]],
+  ["other words", ["Aims", "Steps", "Notes"], ["目标", "过程"], [0, 1, -1]],
+])("the lines of a cell keep the looks of their paragraphs with %s", (_, lines, old, places) => {
+  expect(pairLines(lines, old)).toEqual(places);
 });
