@@ -182,6 +182,7 @@ test.each([
   ["$\\ce{2MnO4- + SO4^2- ->[点燃][\\Delta] H2 ^ + CuSO4*5H2O}$", "2MnO₄⁻+SO₄²⁻→(点燃)(Δ)H₂↑+CuSO₄⋅5H₂O"],
   ["$a\\lt b$，$A\\subsetneqq B$，$\\ce{A}\\xlongequal{\\Delta}\\ce{B v}$", "a<b，A⫋B，A==(Δ)B↓"],
   ["$$x=5 \\\\ y=6$$", "x=5; y=6"],
+  ["$6\\div\\frac23-\\tan\\frac x2+\\frac23^2$", "6÷(2/3)−tan(x/2)+(2/3)²"],
   ["$f=\\begin{cases}\n\\frac{\\sqrt3}{2}\\\\\n2\\end{cases}$", "f={√3/2; 2"],
   // Because of the first one, the others are formulas, too.
   ["$ f=\\mu mg $，$ P $，$CO_2$，$F=qvB$，$ 5 or $ 6", "f=μmg，P，CO₂，F=qvB，$ 5 or $ 6"],
