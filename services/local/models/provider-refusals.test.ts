@@ -22,6 +22,8 @@ test("the header decides how long to wait, and a wait of hours is no rush", () =
   expect(after("90")).toEqual({ cause: "busy", seconds: 90 });
   expect(after("Thu, 01 Jan 2026 00:01:00 GMT")).toEqual({ cause: "busy", seconds: 60 });
   expect(after("")).toEqual({ cause: "busy", seconds: 5 });
+  const said = "Rate limit of 50 per 86400s exceeded. Please wait 7200 seconds before retrying.";
+  expect(judgeRefusal({ status: 429, said }, now)).toEqual(after("7200"));
   expect(after("7200")).toMatchObject({ cause: "used-up", until: expect.stringMatching(/^2026-01-01 \d\d:00$/) });
 });
 

@@ -57,7 +57,9 @@ const RULES: [cause: ProviderCause, fits: (status: number, said: string) => bool
   ],
   [
     "too-long",
-    (status, said) => isRefused(status) && (status === 429 ? LARGER_THAN_LIMIT.test(said) : isPromptTooLongError(said)),
+    (status, said) =>
+      (isRefused(status) || status === 500) &&
+      (status === 429 ? LARGER_THAN_LIMIT.test(said) : isPromptTooLongError(said)),
   ],
   [
     "used-up",
@@ -119,10 +121,10 @@ function secondsIn(header: string, now: number): number | undefined {
   return wanted > 0 ? Math.ceil(wanted) : undefined;
 }
 
-/** Such as "Please retry in 36.4s", "try again after 1 seconds", "try again in 1m20s". */
+/** Such as "Please retry in 36.4s", "try again after 1 seconds", "try again in 1m20s", "wait 23 seconds". */
 function secondsSaid(text: string): number | undefined {
   const found =
-    /(?:retry|try again) (?:in|after) (?:(\d+)m(?!s))?\s?(?:([\d.]+)\s?(ms|s))?/i.exec(text) ??
+    /(?:(?:retry|try again) (?:in|after)|wait(?= \d)) (?:(\d+)m(?!s))?\s?(?:([\d.]+)\s?(ms|s))?/i.exec(text) ??
     /"retryDelay":"(?:(\d+)m)?([\d.]+)(s)"/.exec(text);
   const [, minutes = 0, amount = 0, unit] = found ?? [];
   const seconds = Number(minutes) * 60 + Number(amount) / (unit === "ms" ? 1000 : 1);

@@ -403,6 +403,28 @@ export const REFUSALS: readonly ProviderRefusal[] = [
   },
   { by: "relay", cause: "key", step: error(401, "Invalid token") },
   { by: "mistral", cause: "no-money", step: error(402, { detail: "You have no credits left." }) },
+  ...[
+    error(413, "Request body too large for gpt-x model. Max size: 8000 tokens.", { code: "tokens_limit_reached" }),
+    error(400, "The decoder prompt (length 11593) is longer than the maximum model length of 4096."),
+    error(
+      422,
+      "Input validation error: `inputs` tokens + `max_new_tokens` must be <= 4096. Given: 11593 `inputs` tokens",
+    ),
+    error(400, "Prompt length 20000 is greater than max_seq_len 4096"),
+    error(
+      500,
+      "the request exceeds the available context size. try increasing the context size or enable context shift",
+    ),
+  ].map((step) => ({ by: "relay" as const, cause: "too-long" as const, step })),
+  {
+    by: "relay",
+    cause: "busy",
+    step: error(
+      429,
+      "Rate limit of 15 per 60s exceeded for UserByModelByMinute. Please wait 23 seconds before retrying.",
+    ),
+    wait: 23,
+  },
   { by: "mistral", cause: "busy", step: error(429, "Requests rate limit exceeded", { code: "rate_limited" }) },
   {
     by: "mistral",

@@ -70,6 +70,10 @@ export const PROMPT_TOO_LONG_PATTERNS = [
   "too many tokens",
   "exceed_context_size",
   "available context size",
+  "maximum model length",
+  "max_seq_len",
+  "max_new_tokens` must be",
+  "tokens_limit_reached",
   "exceeds the model",
   "exceed the model",
 ];
