@@ -49,7 +49,20 @@ async function encode(text: string, encoding: string): Promise<Buffer> {
 export function detectEncoding(bytes: Uint8Array): string {
   const marked = findMark(bytes);
   if (marked || isUtf8(bytes) || isBinary(bytes)) return marked?.encoding ?? "utf-8";
-  return isMostlyBroken(new TextDecoder().decode(bytes)) ? "gb18030" : "utf-8";
+  if (!isMostlyBroken(new TextDecoder().decode(bytes))) return "utf-8";
+  return isWestern(bytes) ? "windows-1252" : "gb18030";
+}
+
+/** There, most letters such as "é" stand alone among those of ASCII, while Chinese characters have two such bytes. */
+function isWestern(bytes: Uint8Array): boolean {
+  let surplus = 0;
+  for (let index = 0; index < bytes.length; index++) {
+    if (bytes[index]! < 0x80) continue;
+    const start = index;
+    while (bytes[index + 1]! >= 0x80) index++;
+    surplus += index === start ? 1 : start - index - 1;
+  }
+  return surplus > 0;
 }
 
 /**
