@@ -188,3 +188,19 @@ test("new amounts look like those of their column, but keep their decimals", () 
     ["#,##0.00", "#,##0"],
   ]);
 });
+
+test("formulas that look for a word are told if all cells have got another one", () => {
+  const rows = [
+    ["批次", "结论"],
+    ["A1", "合格"],
+    ["A2", "合格"],
+    ["合格数", '=COUNTIF(B2:B3,"合格")'],
+  ];
+  const change = (...values: string[][]) =>
+    changeWorkbook(new Workbook(blankWorkbook()), [
+      { op: "addSheet", name: "抽检", rows },
+      { op: "set", sheet: "抽检", cell: "B2", value: values },
+    ]).join();
+  expect(change(["Passed"], ["Passed"])).toContain("已经没有哪一格是“合格”，抽检!B4 的公式还在找");
+  expect(change(["不合格"])).not.toContain("还在找");
+});

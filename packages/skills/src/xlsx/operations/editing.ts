@@ -17,6 +17,7 @@ import { keepColumnFormulas } from "../own-columns.ts";
 import { PivotData } from "../pivots.ts";
 import { addGroups } from "../report-groups.ts";
 import { findLeftOut } from "../short-total.ts";
+import { tellSought } from "../sought-words.ts";
 
 export class Editing {
   readonly workbook: Workbook;
@@ -25,6 +26,7 @@ export class Editing {
   readonly #pivots: PivotData;
   readonly #formulas = new Set<Cell>();
   readonly #fixed = new Map<Cell, string>();
+  readonly #replaced = new Set<string>();
   readonly #later: (() => void)[] = [];
   readonly #records = new Map<Sheet, Set<Row>>();
   #groups: string[] = [];
@@ -83,6 +85,11 @@ export class Editing {
     this.#fixed.set(cell, cell.formula!);
   }
 
+  /** Another text stands in place of this one. Only after the last operation it shows whether it is left somewhere. */
+  noteReplaced(text: string): void {
+    this.#replaced.add(text);
+  }
+
   /** Called after the last operation. */
   finish(): void {
     this.settle();
@@ -105,6 +112,7 @@ export class Editing {
     return [
       ...this.#groups,
       ...this.#reportFixed(),
+      ...tellSought(this.workbook, this.#replaced),
       ...this.#reportWritten(),
       ...this.#recalculation.report(),
       ...this.#pivots.refresh(),
