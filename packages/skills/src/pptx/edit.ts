@@ -278,7 +278,9 @@ function writeLines(holder: Element, given: string | readonly string[]): string 
   setLines(holder, given);
   const left = linksIn();
   const gone = Array.from(old).flatMap(([id, words]) => (left.has(id) ? [] : words));
-  return gone.length > 0 ? `。注意：${gone.join("、")}的链接没有了，要保留就重做，用 replace 换它的字` : "";
+  return gone.length > 0
+    ? `。注意：${gone.join("、")}的链接没有了；要保留，从改动前的文件重做，用 replace 换它的字`
+    : "";
 }
 
 /** The indent of each level in PowerPoint's own layouts, about a centimetre. */

@@ -1,6 +1,21 @@
 import { expect, test, vi } from "vitest";
 import { runCommands } from "./commands.ts";
 
+test("scripts can group things with Node.js 20, which lacks that", async () => {
+  const { groupBy } = Map;
+  Reflect.deleteProperty(Map, "groupBy");
+  vi.resetModules();
+  await import("./commands.ts");
+  const groups = Map.groupBy(["a", "bb", "c"], ({ length }) => length);
+  Map.groupBy = groupBy;
+  expect(groups).toEqual(
+    new Map([
+      [1, ["a", "c"]],
+      [2, ["bb"]],
+    ]),
+  );
+});
+
 test("an option may be a negative number", async () => {
   const print = vi.spyOn(console, "log").mockReturnValue();
   const rotate = {

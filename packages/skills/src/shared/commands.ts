@@ -4,6 +4,18 @@ import { basename } from "node:path";
 import { type ParseArgsConfig, parseArgs } from "node:util";
 import { Problem } from "@velmora/documents/problem.ts";
 
+// For a copy of a skill that runs on Node.js 20.
+Map.groupBy ??= <Key, Item>(items: Iterable<Item>, keyOf: (item: Item, index: number) => Key) => {
+  const groups = new Map<Key, Item[]>();
+  for (const [index, item] of Array.from(items).entries()) {
+    const key = keyOf(item, index);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+};
+
 /** The last line of the help. */
 const NO_OVERWRITING = "输出文件已存在时不会覆盖；确认要覆盖时加 --overwrite。";
 
