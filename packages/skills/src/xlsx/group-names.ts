@@ -135,10 +135,11 @@ function waysToName(
             : undefined;
         },
     );
-    const isFilled = old.some((record) => plain(record) !== undefined);
+    // Otherwise all records would seem to belong to the group of those without a name.
+    const isFilled = (read: Read) => old.some((record) => read(record) !== undefined);
     const isKnown = (read: Read) =>
       old.every((record) => plain(record) === undefined || names.has(keyOf(read(record) ?? EMPTY)));
-    return isFilled ? [...ways, plain].filter(isKnown) : [];
+    return [...ways, plain].filter((read) => isFilled(read) && isKnown(read));
   });
 }
 

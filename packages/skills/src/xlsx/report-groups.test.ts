@@ -71,6 +71,12 @@ test("a summary with its chart gets new months and kinds of cost in their places
   expect(shown.filter((_, at) => at % 3 === 2)).toEqual(["B", "C", "D"].map((name) => `'报表'!$${name}$2:$${name}$5`));
 });
 
+test("a summary gets new groups also if some records are without a name", () => {
+  const unnamed: WorkbookOperation = { op: "set", sheet: "订单", cell: "B3", value: "" };
+  const { report } = change([unnamed, summary({ by: ["客户"] })], APRIL);
+  expect(report).toEqual(["客户 金额合计", "甲 55", "丙 60", "（空白） 30", "合计 145"]);
+});
+
 const inMonth = (row: number) => `=SUMIFS(订单!D:D,订单!A:A,">="&A${row},订单!A:A,"<"&EDATE(A${row},1))`;
 const ofMonth = (row: number) => `=SUMPRODUCT((TEXT(订单!$A$2:$A$4,"m月")=A${row})*订单!$D$2:$D$4)`;
 
