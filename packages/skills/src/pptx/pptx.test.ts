@@ -2,7 +2,16 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openDeck } from "@velmora/documents/slides/deck.ts";
-import { attribute, child, create, descendants, insert, NAMESPACES, remove } from "@velmora/documents/xml.ts";
+import {
+  attribute,
+  child,
+  create,
+  descendants,
+  insert,
+  NAMESPACES,
+  remove,
+  setAttribute,
+} from "@velmora/documents/xml.ts";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
@@ -226,6 +235,15 @@ test("added bullet points have the same distance as the others", async () => {
   const gaps = points.map((look) => attribute(child(look, "a:spcAft", "a:spcPts"), "val"));
   expect(gaps).toEqual([gaps[0], gaps[0], gaps[0]]);
   expect(gaps[0]).toBeDefined();
+});
+
+test("paragraphs keep their looks if one more stands between them", async () => {
+  const opened = openDeck((await makeDeck("# 步骤\n\n- 导入新课\n- 播放录音\n- 精读课文", "-")).bytes);
+  const sizes = () => descendants(opened.slides[0]!.shapes[1]!.element, "a:rPr").map((look) => attribute(look, "sz"));
+  setAttribute(descendants(opened.slides[0]!.shapes[1]!.element, "a:rPr").at(-1)!, "sz", 4000);
+  const [usual] = sizes();
+  changeDeck(opened, [{ op: "text", slide: 1, shape: 2, with: ["导入新课", "播放录音", "提问", "精读课文"] }]);
+  expect(sizes()).toEqual([usual, usual, usual, "4000"]);
 });
 
 test("slides are copied together with their charts, moved and deleted", () => {
