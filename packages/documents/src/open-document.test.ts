@@ -115,6 +115,20 @@ test("list items have their numbers, even if a list continues another one, and f
   ]);
 });
 
+test("raised and lowered numbers are read as such", () => {
+  const styles = ["super 58%", "-33% 58%"].map(
+    (place, index) =>
+      `<style:style style:name="T${index}"><style:text-properties style:text-position="${place}"/></style:style>`,
+  );
+  const span = (text: string, index: number) => `<text:span text:style-name="T${index}">${text}</text:span>`;
+  const parts = openDocumentParts("text", `10${span("-5", 0)} H${span("2", 1)}O 5${span("th", 0)}`);
+  const file = {
+    ...parts,
+    "styles.xml": `<office:document-styles${NAMES}>${styles.join("")}</office:document-styles>`,
+  };
+  expect(openDocumentText(zipOf(file))).toBe("10⁻⁵ H₂O 5th");
+});
+
 test("ticks are signs of their own fonts", () => {
   const styles = `<office:document-styles${NAMES} xmlns:svg="s"><office:font-face-decls><style:font-face style:name="Wingdings 21" svg:font-family="'Wingdings 2'"/></office:font-face-decls><office:styles><style:style style:name="T"><style:text-properties style:font-name="Wingdings 21"/></style:style></office:styles></office:document-styles>`;
   const parts = openDocumentParts(

@@ -3,11 +3,11 @@ import { strFromU8, unzipSync } from "fflate";
 import { commentLine, readCommentedWords } from "./comments.ts";
 import { chartLine } from "./drawings.ts";
 import { boxMark, isAutomaticHead, joinLines, withAsides } from "./lines.ts";
-import { readFonts } from "./open-fonts.ts";
+import { readFonts, readHeights } from "./open-fonts.ts";
 import { readPointNumbers } from "./open-lists.ts";
 import { Problem } from "./problem.ts";
 import { SAME_AS_ABOVE } from "./word/merged-cells.ts";
-import { withSymbols } from "./word/signs.ts";
+import { type Height, toSmallSigns, withSymbols } from "./word/signs.ts";
 import {
   attribute,
   child,
@@ -40,6 +40,7 @@ interface Beside {
   numberOf(point: Element): string;
   /** Returns the name of the font in which a text is written. */
   fontOf(holder: Element): string | undefined;
+  heightOf(holder: Element): Height | undefined;
 }
 
 export function openDocumentText(bytes: Uint8Array): string {
@@ -59,6 +60,7 @@ export function openDocumentText(bytes: Uint8Array): string {
     objectText: (name) => objectText(read(`${name.replace(/^\.\//, "")}/content.xml`), beside),
     numberOf: readPointNumbers([content, styles]),
     fontOf: readFonts([content, styles]),
+    heightOf: readHeights([content, styles]),
   };
   const texts = bodyTexts(body, beside);
   const masters = childElements(child(styles, "office:master-styles"), "style:master-page");
@@ -165,9 +167,13 @@ const rowsOf = (table: Element): Element[] =>
   });
 
 function lineText(node: Element, beside: Beside): string {
+  const height = beside.heightOf(node);
   return Array.from(node.childNodes)
     .map((part): string => {
-      if (part.nodeType === 3) return withSymbols((part.nodeValue ?? "").replace(/\s+/g, " "), beside.fontOf(node));
+      if (part.nodeType === 3) {
+        const text = withSymbols((part.nodeValue ?? "").replace(/\s+/g, " "), beside.fontOf(node));
+        return height ? toSmallSigns(text, height) : text;
+      }
       if (!isElement(part)) return "";
       if (isElement(part, "text:s")) return " ".repeat(Number(attribute(part, "text:c") ?? 1));
       if (isElement(part, "text:tab")) return "\t";

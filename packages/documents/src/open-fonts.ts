@@ -1,4 +1,6 @@
-// In which font a text of an OpenDocument file is written. It matters for symbol fonts, whose letters are signs.
+// How a text of an OpenDocument file is written. It matters for symbol fonts, whose letters are signs, and for raised and lowered
+// numbers.
+import type { Height } from "./word/signs.ts";
 import { attribute, child, descendants, type Element, isElement } from "./xml.ts";
 
 /** `roots` contain the styles and the fonts. The returned function gets the element with the text. */
@@ -22,4 +24,23 @@ export function readFonts(roots: readonly (Element | null)[]): (holder: Element)
     }
     return undefined;
   };
+}
+
+/** The returned function gets the element with the text. */
+export function readHeights(roots: readonly (Element | null)[]): (holder: Element) => Height | undefined {
+  const styles = new Map(
+    roots
+      .flatMap((root) => (root ? descendants(root, "style:style") : []))
+      .map((style) => {
+        // Such as "super 58%", "-33% 58%".
+        const place = attribute(child(style, "style:text-properties"), "style:text-position") ?? "";
+        const height = /^(?:super|[1-9])/.test(place)
+          ? "superscript"
+          : /^(?:sub|-)/.test(place)
+            ? "subscript"
+            : undefined;
+        return [attribute(style, "style:name"), height];
+      }),
+  );
+  return (holder) => (isElement(holder, "text:span") ? styles.get(attribute(holder, "text:style-name")) : undefined);
 }

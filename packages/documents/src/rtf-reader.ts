@@ -2,7 +2,7 @@
 // character set of the present font, or as Unicode with a substitute for older programs.
 import { joinLines } from "./lines.ts";
 import { RtfStory } from "./rtf-story.ts";
-import { withSymbols } from "./word/signs.ts";
+import { type Height, toSmallSigns, withSymbols } from "./word/signs.ts";
 
 /** Groups that don't contain text of the document, or only a copy for older programs. */
 const UNREAD = new Set(
@@ -32,6 +32,13 @@ const WORD_TEXTS: Record<string, string> = {
   chpgn: "1",
 };
 const SYMBOL_TEXTS: Record<string, string> = { "~": "\u00a0", "-": "", _: "-", "*": "", "\n": "\n", "\r": "\n" };
+
+const HEIGHTS: Record<string, Height | undefined> = {
+  super: "superscript",
+  sub: "subscript",
+  nosupersub: undefined,
+  plain: undefined,
+};
 
 /** By a font's `\fcharset`. For 0 and 1, the document's code page is used. Symbol fonts (2) have codes of their own. */
 const CHARSET_ENCODINGS: Record<number, string> = {
@@ -77,6 +84,7 @@ interface Group {
   /** Absent if nothing of the group is read. */
   story?: RtfStory;
   font: number;
+  height?: Height;
   isDeleted: boolean;
   /** The number of characters that follow a Unicode escape for older programs. */
   substitute: number;
@@ -150,6 +158,7 @@ export class RtfReader {
   #obey(word: string, number: number | undefined, isNewer: boolean): void {
     const group = this.#group;
     if (word === "f") group.font = number ?? 0;
+    else if (Object.hasOwn(HEIGHTS, word)) group.height = number === 0 ? undefined : HEIGHTS[word];
     else if (word === "uc") group.substitute = Math.max(number ?? 1, 0);
     else if (word === "deleted") group.isDeleted = number !== 0;
     else if (word === "mac") this.#codePage = "macintosh";
@@ -199,7 +208,9 @@ export class RtfReader {
   }
 
   #writeInFont(text: string): void {
-    this.write(withSymbols(text, this.#fonts.get(this.#group.font)?.name));
+    const { font, height } = this.#group;
+    const shown = withSymbols(text, this.#fonts.get(font)?.name);
+    this.write(height ? toSmallSigns(shown, height) : shown);
   }
 }
 

@@ -57,6 +57,7 @@ test.each([
     "{\\mmath{\\*\\moMath{\\mf{\\mnum{\\mr{\\f34 a+b}}}{\\mden{\\mr\\mscr0 2}}}}{\\mmathPict{\\pict 00}}}",
     "[公式：(a+b)/2]",
   ],
+  ["raised and lowered numbers", "10{\\super 5} H\\sub 2\\nosupersub O {\\super th}", "10⁵ H₂O th"],
   ["Unicode with a substitute", "\\u20320?\\u22909\\'3f!", "你好!"],
   ["Unicode without a substitute", "\\uc0\\u20320 a\\u-10179 \\u-8704 ", "你a😀"],
   [

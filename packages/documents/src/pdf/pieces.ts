@@ -1,6 +1,6 @@
 // Puts the pieces of text on a page of a PDF together to lines. Programs write a line as one piece, word by word or even
 // letter by letter, and the cells of a row often nearly touch.
-import { raiseNumber } from "../word/signs.ts";
+import { toSmallSigns } from "../word/signs.ts";
 import type { Rule } from "./cells.ts";
 import { COLUMN, GAP, NEXT_LINE, RAISED, SAME_LINE, SAME_PLACE, SMALLER } from "./limits.ts";
 import { isFigure, type Line, middleOf, type Word } from "./span.ts";
@@ -20,8 +20,6 @@ export interface TextPiece {
 
 /** What stands before a paragraph of a list isn't a cell. */
 const LIST_MARK = /^([(（]?[\p{L}\p{N}]{1,3}[.)）、．]|\d{1,2}(\.\d{1,2})+\.?|[o•·●○■□◆▪➢–\ue000-\uf8ff-])$/u;
-/** In a raised text, which may be written sign by sign. */
-const SIGNED_NUMBER = /^[\d+−–-]+$/;
 /** Such as "E001" or "A-100". */
 const CODE = /^[\w-]*\d$/;
 
@@ -79,8 +77,8 @@ export function joinPieces(
     const isNear = isBeside && gap > -size && gap <= size * GAP.cell && !isRuledOff(left, last, uprights);
     if (isNear && (isSame || !isCell(piece, last))) {
       const isApart = gap > size * GAP.word;
-      const isRaised = isSmaller && !isApart && y - last.y > last.size * RAISED && SIGNED_NUMBER.test(str);
-      const show = isRaised ? raiseNumber : String;
+      const isRaised = isSmaller && !isApart && y - last.y > last.size * RAISED;
+      const show = (text: string) => (isRaised ? toSmallSigns(text, "superscript") : text);
       last.text += (isApart ? " " : "") + show(str);
       last.right = left + width;
       addWord(last.words, { ...first!, text: show(first!.text) }, isApart);
