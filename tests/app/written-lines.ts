@@ -37,6 +37,7 @@ C:\Program Files (x86)\a_b\*.log
 SELECT *, COUNT(*) FROM t
 把 \\nas01\人事\_归档 映射成 Z:\
 看 __init__.py 和 __main__
+He __11__ to school, and __12__.
 if __name__ == "__main__":
 SELECT * FROM t WHERE a <> 'x' AND b >= 3;
 src/**/*.ts,test/**/*.ts

@@ -118,7 +118,7 @@ it("shows formulas with all their characters", () => {
 });
 
 it.each([
-  ["拉力 $ f = \\mu Mg $，功率 $ P $，$CO_2$，$F = qvB$", ["f = \\mu Mg", "P", "CO_2", "F = qvB"]],
+  ["拉力 $ f = \\mu Mg $，功率 $ P $，$CO_2$，$F = qvB$，$AB=$____", ["f = \\mu Mg", "P", "CO_2", "F = qvB", "AB="]],
   ["$x^2$，花了 $ 5 or $ 6，$5 和 $10，$总价$，$two words$，$ 5 each, $\\alpha$", ["x^2", "\\alpha"]],
   ["|a|b|\n|-|-|\n|$|x|$|$\\sin x=$|\n|$P(A\\|B)$|$\\{x | x>0\\}$|", ["|x|", "\\sin x=", "P(A|B)", "\\{x | x&gt;0\\}"]],
   ["功率 $ P $，$CO_2$", []],

@@ -110,6 +110,8 @@ const STARS_OF_WORDS = /(?<=[\p{L}\p{N})）])\*(?=[\p{L}\p{N}(（])/gu;
 const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)|(?<=\()\*(?=\))/gm;
 /** Names such as "__init__.py". */
 const PYTHON_NAMES = /(?<![\w*])__[a-z][a-z0-9]+(?:_[a-z0-9]+)*__(?!\w)/g;
+/** The numbered blanks of an exam, as in "He __11__ to school". */
+const NUMBERED_BLANKS = /(?<!\w)__+\d+__+(?!\w)/g;
 const IN_PATH = `[^\\s<>|"'\`\\0${FULL_WIDTH_MARKS}]`;
 const SHARE = "\\\\\\\\[\\w.-]+";
 /**
@@ -127,7 +129,7 @@ const WINDOWS_PATHS = new RegExp(
 const SIGNS_OF_PATH = /^\\\\|(?<!\\)\\(?!\\)|(?<!\\\\)[*_~](?=[\w.\\])/g;
 const MAY_HOLD_HIDDEN_NAME = new RegExp(`[${SURNAMES}]\\*`);
 const MAY_HOLD_ONE =
-  /\*{3}|[A-Za-z)]\*\*\d|[\^-]_|[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
+  /\*{3}|[A-Za-z)]\*\*\d|[\^-]_|[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z\d]|:\\|\\\\\w|\]:/u;
 
 /** Keeps these characters in any Markdown. In text from an editor, emphasis on a part of a word is allowed. */
 export function keepPlainSigns(text: string, isFromEditor = false): string {
@@ -135,7 +137,7 @@ export function keepPlainSigns(text: string, isFromEditor = false): string {
   return changeProse(text, (prose) => {
     let kept = prose.replace(CLAUSES, (clause) => (FORMULA.test(clause) ? hideSigns(clause, STARS_OF_WORDS) : clause));
     const patterns = [
-      ...[MASKS, HIDDEN_NAMES, POWERS, STARS, STARS_OF_MEASURES, STARS_OF_NAMES, GLOBS, PYTHON_NAMES],
+      ...[MASKS, HIDDEN_NAMES, POWERS, STARS, STARS_OF_MEASURES, STARS_OF_NAMES, GLOBS, PYTHON_NAMES, NUMBERED_BLANKS],
       ...(isFromEditor ? [] : [STARS_OF_LETTERS]),
     ];
     for (const pattern of patterns) kept = hideSigns(kept, pattern);

@@ -7,8 +7,11 @@ interface Surroundings {
   after: string;
 }
 
-/** Text that rules out a formula directly before it, except for ordinals: "the $n$th" has a formula, "$a$b" hasn't. */
-const GOES_ON = /^(?!(?:th|st|nd|rd)(?![A-Za-z0-9]))[A-Za-z0-9_{$]/;
+/**
+ * Text that rules out a formula directly before it, except for ordinals and blanks to fill in: "the $n$th" and "$AB=$____"
+ * have a formula, "$a$b" hasn't.
+ */
+const GOES_ON = /^(?!(?:th|st|nd|rd)(?![A-Za-z0-9])|__)[A-Za-z0-9_{$]/;
 
 /** Whether the text between two single dollar signs is a formula. */
 export function isFormula(between: string, { before, after }: Surroundings): boolean {
