@@ -28,19 +28,12 @@ export function readFonts(roots: readonly (Element | null)[]): (holder: Element)
 
 /** The returned function gets the element with the text. */
 export function readHeights(roots: readonly (Element | null)[]): (holder: Element) => Height | undefined {
-  const styles = new Map(
-    roots
-      .flatMap((root) => (root ? descendants(root, "style:style") : []))
-      .map((style) => {
-        // Such as "super 58%", "-33% 58%".
-        const place = attribute(child(style, "style:text-properties"), "style:text-position") ?? "";
-        const height = /^(?:super|[1-9])/.test(place)
-          ? "superscript"
-          : /^(?:sub|-)/.test(place)
-            ? "subscript"
-            : undefined;
-        return [attribute(style, "style:name"), height];
-      }),
-  );
+  const styles = new Map<string | undefined, Height>();
+  for (const style of roots.flatMap((root) => (root ? descendants(root, "style:style") : []))) {
+    // Such as "super 58%", "-33% 58%".
+    const place = attribute(child(style, "style:text-properties"), "style:text-position") ?? "";
+    if (/^(?:super|[1-9])/.test(place)) styles.set(attribute(style, "style:name"), "superscript");
+    if (/^(?:sub|-)/.test(place)) styles.set(attribute(style, "style:name"), "subscript");
+  }
   return (holder) => (isElement(holder, "text:span") ? styles.get(attribute(holder, "text:style-name")) : undefined);
 }
