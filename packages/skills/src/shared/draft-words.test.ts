@@ -10,7 +10,7 @@ const TABLE = "| A1 | B2 |\n| - | - |\n| 1 | 2 |";
 test.each([
   [
     "an English report with a Chinese name",
-    `---\ntitle: Report\ntoc: 是\n---\n# Sales\n\nOur partner 远山 opened two new shops in the north of the city.\n\n表：Sales\n\n${TABLE}`,
+    `---\ntitle: Report\ntoc: 是\n---\n# Sales\n\nOur partner 远山 opened two new shops in the north of the city.\n\nTable: Sales\n\n${TABLE}`,
     ["Contents", "Table 1. Sales"],
   ],
   [

@@ -215,6 +215,10 @@ test("the bars of a formula don't part cells, and code keeps its signs", () => {
   ]);
 });
 
+test("charts have formulas in words, and prices", () => {
+  expect(read("```chart 折线图\n$t$,$v_1$\n$5,6\n```")).toEqual(["code: t,v₁\n$5,6"]);
+});
+
 test("formulas that can't be set are refused together, each with its reason", () => {
   expect(() => read("$\\frac{1}{2$ 与 $x^2$ 与 $\\foo$")).toThrow(/\\frac\{1\}\{2\$（.*closing.*\$\\foo\$（unknown/);
 });
