@@ -45,6 +45,8 @@ test.each([
   ["some of them", "项目名称：_智慧校园建设项目_（盖章）", "项目名称：_智慧校园二期建设项目_（盖章）"],
   ["blanks that are filled in", "甲方：_　　　　_（盖章）", "甲方：_远山公司_（盖章）"],
   ["a field and its content in another language", "项目名称：_智慧校园_", "Project name:_ Smart Campus_"],
+  ["blanks of other lengths", "姓名：_      _  班级：_      _", "Full name:_      _  Class:_        _"],
+  ["blanks between other words", "光合作用需要_        _和水。", "Photosynthesis needs_          _and water."],
   ["nothing that was there", "请**务必**按时到场参加会议", "Please be on time"],
   ["a figure that ended it", "用电量较同类园区高出**18%**", "Consumption is **18%** above that of others"],
   ["few of its signs", "**注意：**请于周五前提交材料。", "本周五停电，请提前保存文件。"],
