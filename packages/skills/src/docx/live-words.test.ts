@@ -280,6 +280,20 @@ test("the paragraphs of a cell stay apart, each with its own look", () => {
   expect(indents(cell("目标\n会用工具").xml)).toEqual(["0", "200"]);
 });
 
+test("a typed indent stays, which isn't shown, and so does the room above a line to sign", () => {
+  const write = (old: string, text: string) =>
+    change(paragraph(old), { op: "text", block: 1, with: text })
+      .xml.replace(/<w:tab\/>/g, "\t")
+      .replace(/<.*?>/g, "");
+  expect(write(run("　　本批采购水泵。"), "本次采购水泵。")).toBe("　　本次采购水泵。");
+  expect(write(run("　　本批采购水泵。"), "　　本次采购水泵。")).toBe("　　本次采购水泵。");
+  expect(write(`<w:r><w:tab/></w:r>${run("附件")}`, "附件二")).toBe("\t附件二");
+  expect(write(run("　　　", '<w:u w:val="single"/>') + run("学校"), "实验学校")).toBe("实验学校");
+  const cell = `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${paragraph()}${paragraph(run("签字："))}</w:tc></w:tr></w:tbl>`;
+  const signed = change(cell + paragraph(), { op: "cell", block: 1, row: 1, column: 1, with: "签名：" });
+  expect(signed.xml.match(/<w:p[ />]/g)).toHaveLength(3);
+});
+
 test("a table inside a cell stays, and its words aren't doubled", () => {
   const table = (...parts: string[]) =>
     `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${parts.join("")}</w:tc></w:tr></w:tbl>`;

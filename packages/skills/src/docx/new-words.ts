@@ -52,7 +52,7 @@ export type Words = ReturnType<typeof createWords>;
 export function createWords(document: WordDocument) {
   const nodes = new Map<string, Element>();
   const formulas = new Map<string, string>();
-  const { numbered, table, partText } = createReader(document);
+  const { paragraph: show, numbered, table, partText } = createReader(document);
   for (const [node, mark] of listMarks(document)) {
     const [, name = ""] = /^\[(.+?\d+)/.exec(mark)!;
     nodes.set(name, node);
@@ -93,6 +93,7 @@ export function createWords(document: WordDocument) {
     for (const [long, short] of formulas) text = text.replaceAll(long, short);
     if (UNKNOWN_FORMULA.test(text))
       throw new Problem("公式不能新写，内容也改不了。文档里已有的只写标记，如 [公式1]；别的写成普通文字。");
+    const indent = show(paragraph).number === undefined && text ? typedIndent(paragraph, text) : undefined;
     const units: Element[] = [];
     text = text.replace(new RegExp(MARK, "g"), (mark, name: string) => {
       const node = nodes.get(name);
@@ -118,6 +119,7 @@ export function createWords(document: WordDocument) {
     for (const unit of units) putIn(paragraph, PLACE, unit);
     live.raise(paragraph);
     putComments();
+    if (indent) insert(paragraph, indent, child(paragraph, "w:pPr")?.nextSibling ?? paragraph.firstChild);
     written.add(paragraph);
   }
 
@@ -172,7 +174,8 @@ export function createWords(document: WordDocument) {
         .slice(3, -3);
       const lines = splitShown(text, filled.map(numbered));
       const wanted = lines.some((line) => line.trim()) ? lines.filter((line) => line.trim()) : [""];
-      const old = wanted.length > 1 ? filled : all;
+      // Empty ones leave room, as above a line to sign.
+      const old = wanted.length > 1 || filled.length === 1 ? filled : all;
       if (old.length === 0) old.push(cell.appendChild(create(cell, "w:p")) as Element);
       const places = pairLines(
         wanted,
@@ -255,6 +258,27 @@ function withoutDrawings(paragraph: Element, shownText: (part: Element) => strin
   if (mark && drawn.some((shown) => shown.includes(mark)))
     throw new Problem(`“${mark}…]”照 read 显示的原样写，或省略，否则里面的字会出现两次。文本框里的字用 replace 改。`);
   return own;
+}
+
+/**
+ * Many indent by typing blanks or tabs. The reader doesn't show them, so new texts lack them. Underlined ones are a place for
+ * words, unless the same ones follow.
+ */
+function typedIndent(paragraph: Element, text: string): Element | undefined {
+  const runs = descendants(paragraph, "w:r").filter((run) => closest(run, "w:p") === paragraph);
+  const look = child(runs[0], "w:rPr");
+  const words = textNodes(paragraph, "w").map(({ textContent }) => textContent);
+  const [first] = words.join("").trimStart();
+  if (!first || /^\s/.test(text) || (child(look, "w:u") && text[0] !== first)) return undefined;
+  const indent: Element[] = [];
+  for (const part of runs.flatMap((run) => childElements(run).filter((one) => !isElement(one, "w:rPr")))) {
+    const [blanks = ""] = isElement(part, "w:t") ? /^\s*/.exec(part.textContent!)! : [];
+    if (isElement(part, "w:tab")) indent.push(part.cloneNode(true) as Element);
+    else if (blanks) indent.push(create(part, "w:t", { "xml:space": "preserve" }, blanks));
+    if (!isElement(part, "w:tab") && !(blanks && blanks === part.textContent)) break;
+  }
+  if (indent.length === 0) return undefined;
+  return create(paragraph, "w:r", {}, ...(look ? [look.cloneNode(true)] : []), ...indent);
 }
 
 /** What a person writes into a field of a form is an ordinary text. */
