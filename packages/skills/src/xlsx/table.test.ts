@@ -69,6 +69,8 @@ test("what was paid of a total is no record, but what follows another total is o
     [null, "合计", "=SUM(C2:C4)"],
     [null, "已付", 20],
     [null, "余款", "=C5-C6"],
+    [],
+    ["送货：李", "收货：王"],
   ];
   expect(read([NAMES, ...SPENT, ...paid]).records).toBe("10,20,31");
   const next: Rows = [
@@ -278,12 +280,8 @@ test.each<[string, Rows, string]>([
   ],
   [
     "it says who works when",
-    [
-      ["周一", "周二", "周三", "周四"],
-      ["早班：李", "晚班：王", "早班：张", "晚班：赵"],
-      ["早班：王", "晚班：张"],
-    ],
-    "晚班：赵,",
+    [["周一", "周二", "周三", "周四"], ["早班：李", "晚班：王", "早班：张", "晚班：赵"], [], ["早班：王", "晚班：张"]],
+    "晚班：赵,,",
   ],
   [
     "the list has nothing else",
