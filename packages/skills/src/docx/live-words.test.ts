@@ -192,6 +192,14 @@ test("words within the mark of a text box aren't written beside it", () => {
   expect(write("请看说明：[文本框：凭票入场]")).toContain("[1] 请看说明：[文本框：凭票入场]\n");
 });
 
+test("bookmarks around the same words keep their own ones", () => {
+  const bookmark = (name: string) =>
+    `<w:bookmarkStart w:id="${name}" w:name="ZOTERO_${name}"/>${run("[3]")}<w:bookmarkEnd w:id="${name}"/>`;
+  const body = paragraph(run("盐分降低产量"), bookmark("1"), run("，前人"), bookmark("2"), run("已有报道。"));
+  const written = change(body, { op: "text", block: 1, with: "盐分使产量下降[3]，此前已有报道[3]。" });
+  expect(written.shown).toBe("盐分使产量下降«[3]»，此前已有报道«[3]»。");
+});
+
 test("the number of a chapter is a reference only beside the same words", () => {
   const body = paragraph(run("方法见第"), field("REF _Ref3 \\r \\h", run("3")), run("章，共 5 个样点。"));
   const write = (text: string) => change(body, { op: "text", block: 1, with: text });

@@ -187,11 +187,20 @@ export function watchLiveWords({ file }: WordDocument) {
         for (const start of starts) {
           const place = { paragraph, from: places[start]!, to: places[start + length - 1]! + 1 };
           const isDone = !isBeside && "kind" in words && words.kind === "small" && isSmall(place);
-          if (!("copy" in words) || (isFree(place) && !isDone)) return place;
+          if ("copy" in words ? isFree(place) && !isDone : !isMarked(place, words)) return place;
         }
       }
       return undefined;
     }
+
+    /** Whether another bookmark that was around such words elsewhere is there already. */
+    const isMarked = ({ paragraph, from }: Place, { old, from: own, to }: OldWords) =>
+      bookmarks.some((other) => {
+        if (other.from === own || wordsOf(other) !== old.slice(own, to)) return false;
+        const all = textNodes(paragraph, "w");
+        const texts = other.marks.every((mark) => paragraph.contains(mark)) ? textsBetween(paragraph, other.marks) : [];
+        return shown(texts) === other.written && written(all.slice(0, all.indexOf(texts[0]!))).length === from;
+      });
 
     function put(place: Place, { copy, kind }: LiveWords): void {
       // The look of words that are there again stays anyway.
