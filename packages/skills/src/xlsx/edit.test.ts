@@ -2,6 +2,7 @@ import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { addResults } from "@velmora/documents/workbook/missing-results.ts";
 import { CellError } from "@velmora/documents/workbook/values.ts";
 import { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { create } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
@@ -203,4 +204,17 @@ test("formulas that look for a word are told if all cells have got another one",
     ]).join();
   expect(change(["Passed"], ["Passed"])).toContain("已经没有哪一格是“合格”，抽检!B4 的公式还在找");
   expect(change(["不合格"])).not.toContain("还在找");
+});
+
+test.each([
+  ["translated with its cells", [["Passed"], ["Failed"], ["Passed"]], '"Passed,Failed,待定"'],
+  ["kept where cells get another value", [["不合格"], ["待定"], ["补测"]], '"合格,不合格,待定"'],
+])("a list to choose from is %s", (_, value, left) => {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [{ op: "addSheet", name: "抽检", rows: [["结论"], ["合格"], ["不合格"], ["合格"]] }]);
+  const rules = workbook.sheet("抽检").framePart("dataValidations");
+  const list = create(rules, "x:formula1", {}, '"合格,不合格,待定"');
+  rules.appendChild(create(rules, "x:dataValidation", { type: "list", sqref: "A2:A100" }, list));
+  changeWorkbook(workbook, [{ op: "set", sheet: "抽检", cell: "A2", value }]);
+  expect(list.textContent).toBe(left);
 });

@@ -10,6 +10,7 @@ import { CellError } from "@velmora/documents/workbook/values.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { storedFormula } from "@velmora/documents/workbook/written-formula.ts";
 import { refreshCharts } from "../chart-values.ts";
+import { translateChoices } from "../choices.ts";
 import { findFixed } from "../fixed-formulas.ts";
 import { nameSome } from "../insert-rows.ts";
 import type { OpenWorkbook } from "../join.ts";
@@ -26,7 +27,7 @@ export class Editing {
   readonly #pivots: PivotData;
   readonly #formulas = new Set<Cell>();
   readonly #fixed = new Map<Cell, string>();
-  readonly #replaced = new Set<string>();
+  readonly #replaced = new Map<string, string>();
   readonly #later: (() => void)[] = [];
   readonly #records = new Map<Sheet, Set<Row>>();
   #groups: string[] = [];
@@ -85,9 +86,9 @@ export class Editing {
     this.#fixed.set(cell, cell.formula!);
   }
 
-  /** Another text stands in place of this one. Only after the last operation it shows whether it is left somewhere. */
-  noteReplaced(text: string): void {
-    this.#replaced.add(text);
+  /** A cell gets another text. Only after the last operation it shows whether the old one is left somewhere. */
+  noteReplaced(old: string, text: string): void {
+    this.#replaced.set(old, text);
   }
 
   /** Called after the last operation. */
@@ -96,6 +97,7 @@ export class Editing {
     this.#groups = addGroups(this, this.#records);
     this.settle();
     keepColumnFormulas(this.workbook, (cell) => this.#formulas.has(cell));
+    translateChoices(this.workbook, this.#replaced);
     refreshCharts(this.workbook);
   }
 
@@ -112,7 +114,7 @@ export class Editing {
     return [
       ...this.#groups,
       ...this.#reportFixed(),
-      ...tellSought(this.workbook, this.#replaced),
+      ...tellSought(this.workbook, new Set(this.#replaced.keys())),
       ...this.#reportWritten(),
       ...this.#recalculation.report(),
       ...this.#pivots.refresh(),

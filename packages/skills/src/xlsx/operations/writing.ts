@@ -52,7 +52,7 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   const moment = isText ? undefined : readMoment(given, workbook.from1904);
   const percentage = percentFormat(given);
   const old = workbook.text(cell);
-  if (old && given && given !== old) editing.noteReplaced(old);
+  if (old && given && given !== old) editing.noteReplaced(old, given);
   // An empty text would make an error of each calculation with the cell.
   workbook.setValue(cell, moment?.value ?? (percentage ? readNumber(given) : given.replace(/^'/, "") || undefined));
   const numberFormat = percentage ?? (moment && isShown(moment.value, isTime, own) ? undefined : moment?.numberFormat);

@@ -1,0 +1,35 @@
+// Some cells have a list of words to choose from. When a workbook is translated, these words must be translated, too, or Excel
+// refuses the cells' own values.
+import { isInside, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
+import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
+import { attribute, child, childElements } from "@velmora/documents/xml.ts";
+
+/** Excel can't open a file with a longer list. */
+const LONGEST_LIST = 255;
+
+/** `replaced` has the new texts of cells by their old ones. */
+export function translateChoices(workbook: Workbook, replaced: ReadonlyMap<string, string>): void {
+  for (const sheet of replaced.size > 1 ? workbook.sheets : [])
+    for (const rule of childElements(child(sheet.root, "x:dataValidations"), "x:dataValidation")) {
+      const list = child(rule, "x:formula1");
+      const words = /^"(.+)"$/.exec(list?.textContent ?? "")?.[1]?.split(",") ?? [];
+      const translated = words.map((word) => replaced.get(word.trim()) ?? word);
+      const changed = translated.filter((word, at) => word !== words[at]);
+      const text = translated.join();
+      // Where only one has changed, or some are still chosen, cells have rather got another value.
+      if (changed.length < 2 || /["，,]/.test(changed.join("")) || text.length > LONGEST_LIST) continue;
+      const chosen = textsIn(workbook, sheet, attribute(rule, "sqref") ?? "");
+      if (words.some((word) => chosen.has(word.trim()))) continue;
+      list!.textContent = `"${text}"`;
+      sheet.touch();
+    }
+}
+
+function textsIn(workbook: Workbook, sheet: Sheet, names: string): Set<string> {
+  const areas = names.split(" ").map((name) => readArea(name, 1));
+  const cells = [...sheet.rows].flatMap(([row, own]) =>
+    [...own.cells].filter(([column]) => areas.some((area) => isInside(area, row, column))),
+  );
+  return new Set(cells.map(([, cell]) => workbook.text(cell)));
+}
