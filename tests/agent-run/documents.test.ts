@@ -144,14 +144,23 @@ test("a document with pictures says how to see them, and a notebook is read past
   };
   const source = JSON.stringify(notebook, null, 1);
   const pdf = Buffer.concat([documents.pdfOf([["代码："]]), Buffer.from("\n%<</Subtype /Image>>")]);
-  const files = { "a.docx": documents.zipOf(picture), "b.txt": "[图片]", "c.ipynb": source, "d.pdf": pdf };
-  const [word, text, book, page] = await run(
+  const logo = { header: "<w:hdr><w:p><w:r><w:pict><v:imagedata/></w:pict></w:r></w:p></w:hdr>" };
+  const letter = documents.zipOf(documents.wordParts("<w:p><w:r><w:t>信</w:t></w:r></w:p>", logo));
+  const files = {
+    "a.docx": documents.zipOf(picture),
+    "b.txt": "[图片]",
+    "c.ipynb": source,
+    "d.pdf": pdf,
+    "e.docx": letter,
+  };
+  const [word, text, book, page, paper] = await run(
     files,
     Object.keys(files).map((name) => read(name)),
   );
   expect(word).toMatch(/^<- 代码：\[图片\]\s*\[.*docx 技能的 pictures/);
   expect(page).toMatch(/^<- 代码：\s*\[.*pdf 技能的 pictures/);
   expect(text).toBe("<- [图片]");
+  expect(paper).toBe("<- 信\n\n页眉：[图片]");
   expect(book!.length).toBeLessThan(500);
   const shown = book!.slice(3).split("\n");
   expect(source.split("\n").filter((line) => shown.includes(line))).toHaveLength(shown.length - 2);

@@ -10,8 +10,8 @@ const MAX_LINES = 2_000;
 const MAX_CHARACTERS = 50_000;
 const NO_TEXT = "[未提取到文字；扫描文档可能需要 OCR]";
 const SCAN_HINT = "可用 pdf 技能的 pictures 取出各页图片，再用 read 查看";
-/** A reader's mark, for which nobody would look into the file. */
-const PICTURE = /\[图片\d*\]/;
+/** A reader's mark, for which nobody would look into the file. At the head of pages stands only a logo. */
+const PICTURE = /^(?!页[眉脚]：).*\[图片\d*\]/m;
 /** A picture's description always stands as it is in a PDF, whose text has no such mark. */
 const PDF_PICTURES = ["/Subtype/Image", "/Subtype /Image"];
 const PICTURE_HINTS: [extensions: RegExp, hint: string][] = [
