@@ -209,14 +209,28 @@ export function showLines(workbook: Workbook, sheet: Sheet, row: number, column:
   if (old && !joined && longest > width) width = widenFor(sheet, row, column, longest * 1.1 + 1);
   let below = 0;
   for (let at = row + 1; at <= bottom; at++) below += Number(sheet.rows.get(at)?.attributes.ht ?? USUAL_HEIGHT);
-  // Words that don't fit leave the end of a line free, and more of it if they are torn.
-  const room = width * (longest > width ? 0.7 : 0.9);
-  const count = (all: string) =>
-    all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line) / room)), 0);
+  // A cell has some room at its sides.
+  const count = (all: string) => all.split("\n").reduce((sum, line) => sum + linesOf(line, width * 0.9, widthOf), 0);
   const lines = count(text);
   // Somebody else's rows may just be high enough, and a form has to stay on its page.
   const isCut = Number(attributes.ht ?? USUAL_HEIGHT) + below < lines * size * 1.3;
   if (lines > count(old) && isCut) attributes.ht = String(Math.min(lines * size * 1.4 + 5 - below, HIGHEST_ROW));
+}
+
+/** Words that don't fit go on in the next line, and the longest are torn. Chinese text may break everywhere. */
+function linesOf(text: string, room: number, widthOf: (text: string) => number): number {
+  let lines = 1;
+  let used = 0;
+  for (const word of text.split(/(?<=[\s\p{Script=Han}])/u)) {
+    const width = widthOf(word.trimEnd());
+    if (used > 0 && used + width > room) {
+      lines++;
+      used = 0;
+    }
+    lines += Math.max(Math.ceil(width / room) - 1, 0);
+    used += widthOf(word);
+  }
+  return lines;
 }
 
 /** Widens a column for a long word in a row, unless the row's last cell would then leave the printed page. */
