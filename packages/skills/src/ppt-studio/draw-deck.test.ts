@@ -3,6 +3,7 @@ import { openDeck } from "@velmora/documents/slides/deck.ts";
 import { setAttribute } from "@velmora/documents/xml.ts";
 import PptxGenJS from "pptxgenjs";
 import { expect, test } from "vitest";
+import { changeDeck } from "../pptx/edit.ts";
 import type { OpenPage } from "../shared/browser.ts";
 import { findFaults } from "./check.ts";
 import { drawDeck } from "./draw-deck.ts";
@@ -24,6 +25,16 @@ test("the picture behind the pages is drawn once for all, and what a page hides 
   expect(html.split(DOT)).toHaveLength(2);
   expect(html.match(/<section class="ground0"/g)).toHaveLength(2);
   expect(html.match(/内部资料/g)).toHaveLength(1);
+});
+
+test("a copied page shows its own number", async () => {
+  const deck = new PptxGenJS();
+  deck.defineSlideMaster({ title: "内页", slideNumber: { x: 9, y: 5 } });
+  deck.addSlide({ masterName: "内页" }).addText("一", { x: 2, y: 2 });
+  const opened = openDeck((await deck.write({ outputType: "uint8array" })) as Uint8Array);
+  changeDeck(opened, [{ op: "duplicate", slide: 1 }]);
+  const { html } = drawDeck(openDeck(opened.file.save()));
+  expect(html.match(/(?<=>)\d+(?=<\/span>)/g)).toEqual(["1", "2"]);
 });
 
 test("what lies wrong in the layout itself isn't told", async () => {

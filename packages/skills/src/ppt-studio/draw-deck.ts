@@ -10,7 +10,7 @@ import type { Size } from "../shared/browser.ts";
 import type { ChartKind } from "../shared/chart-data.ts";
 import { drawChart } from "../shared/chart-picture.ts";
 import { dataAddress } from "../shared/pictures.ts";
-import { type Chain, drawParagraphs, EMU_PER_PIXEL, inherited, inheritedChild } from "./draw-text.ts";
+import { type Chain, drawParagraphs, EMU_PER_PIXEL, inherited, inheritedChild, SLIDE_NUMBER } from "./draw-text.ts";
 import { readTheme, type Theme } from "./theme.ts";
 
 const STYLE = `
@@ -46,7 +46,8 @@ export function drawDeck({ file, slides }: Deck): { html: string; size: Size } {
   const [width, height] = ["cx", "cy"].map((name) => Math.round(pixels(given, name))) as [number, number];
   /** The pictures behind the pages, each once for all pages that it lies behind. */
   const grounds: string[] = [];
-  const sections = slides.map(({ part, shapes }) => {
+  const first = Number(attribute(file.xml(file.main).documentElement, "firstSlideNum") ?? 1);
+  const sections = slides.map(({ part, shapes }, index) => {
     const { parts, visible } = layersOf(file, part);
     const [, layout, master] = parts.map((name) => file.xml(name).documentElement!);
     const theme = readTheme(file, parts[2], parts);
@@ -58,7 +59,7 @@ export function drawDeck({ file, slides }: Deck): { html: string; size: Size } {
       return drawShapes(tree, { file, theme, part: name, slide, place: (frame) => frame });
     });
     const ground = picture ? `class="ground${grounds.indexOf(picture)}"` : "";
-    return `<section ${ground} style="width:${width}px;height:${height}px;background-color:${color}">${layers.join("")}</section>`;
+    return `<section ${ground} style="width:${width}px;height:${height}px;background-color:${color}">${layers.join("").replaceAll(SLIDE_NUMBER, String(first + index))}</section>`;
   });
   const pictures = grounds.map(
     (part, index) => `.ground${index}{background:url(${pictureAddress(file, part)}) 0 0/100% 100%}`,

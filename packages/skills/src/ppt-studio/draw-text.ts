@@ -10,6 +10,9 @@ export const EMU_PER_PIXEL = 9525;
 export const LINE_HEIGHT = 1.3;
 const ALIGNMENTS: Partial<Record<string, string>> = { ctr: "center", r: "right", just: "justify" };
 
+/** Stands in the drawing for the number of its slide. No text can hold it. */
+export const SLIDE_NUMBER = "\u0001";
+
 /** From the nearest to the most general. */
 export type Chain = readonly (Element | undefined)[];
 
@@ -49,8 +52,8 @@ export function drawParagraphs(body: Element | undefined, lists: Chain, theme: T
       const runs = childElements(paragraph).filter((run) => isElement(run, "a:br") || child(run, "a:t"));
       const words = runs.map((run) => {
         const written = isElement(run, "a:br") ? "\n" : (child(run, "a:t")!.textContent ?? "");
-        // Some programs leave a word in the place of the slide's number.
-        const text = attribute(run, "type") === "slidenum" && !/^\d+$/.test(written) ? "#" : written;
+        // What stands there may be the number that the slide had before others were added.
+        const text = attribute(run, "type") === "slidenum" ? SLIDE_NUMBER : written;
         return `<span style="${lookOf(child(run, "a:rPr")).css}">${escapeMarkup(text)}</span>`;
       });
       const first = lookOf(child(runs[0], "a:rPr") ?? child(paragraph, "a:endParaRPr"));

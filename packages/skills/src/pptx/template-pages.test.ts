@@ -155,6 +155,16 @@ test("a title in a band at the foot of all pages stays there", async () => {
   expect([band!.words, band!.box.y / 914_400, points!.words]).toEqual(["收入增长", 6.5, "要点"]);
 });
 
+test("a page without room for more content is refused as a model", async () => {
+  const template = new PptxGenJS();
+  template.layout = "LAYOUT_WIDE";
+  const bands = [0, 2.8].map((y) => ({ rect: { x: 0, y, w: 13.33, h: 2.8, fill: { color: "1F3B57" } } }));
+  template.defineSlideMaster({ title: "封面", objects: bands });
+  template.addSlide({ masterName: "封面" }).addText("年度汇报", { x: 0.7, y: 5.8, w: 12, h: 0.8 });
+  const bytes = finishDeck((await template.write({ outputType: "uint8array" })) as Uint8Array, PLAIN_STYLE);
+  await expect(edited(bytes, { op: "add", slide: 1, draft: DRAFT })).rejects.toThrow("第 1 页没有地方");
+});
+
 test("operations on one page keep their order, also if it is deleted first", async () => {
   const template = await company(["一", "二", "三"], withBar);
   const add = (words: string) => ({ op: "add", slide: 2, draft: `# ${words}\n\n- 要点` }) as const;
