@@ -252,9 +252,10 @@ function findHead(title: Placed, slide: Slide, { file, width }: Pages, freeOf: (
   const [paragraph] = descendants(shape, "a:p");
   const { looks } = lookOf(paragraph, textLooks(file, slide, shape).lists);
   const isCentred = inherited(looks, "algn") === "ctr";
-  // A text box is often only as wide as the words that it had.
+  // A text box is often only as wide as the words that it had, but a ribbon has its size.
+  const isRibbon = (["a:solidFill", "a:gradFill"] as const).some((fill) => child(shape, "p:spPr", fill));
   const left = isCentred ? width * 0.04 : box.x;
-  const row = isTitle(title) ? box : { ...box, x: left, w: Math.max(box.w, width * 0.96 - left) };
+  const row = isTitle(title) || isRibbon ? box : { ...box, x: left, w: Math.max(box.w, width * 0.96 - left) };
   const free = freeOf({ ...row, x: row.x + MARGIN, w: row.w - 2 * MARGIN });
   const middle = box.x + box.w / 2;
   const half = Math.min(middle - free.x, free.x + free.w - middle);

@@ -155,6 +155,17 @@ test("a title in a band at the foot of all pages stays there", async () => {
   expect([band!.words, band!.box.y / 914_400, points!.words]).toEqual(["收入增长", 6.5, "要点"]);
 });
 
+test("a ribbon keeps its size, and a long title in it gets smaller letters", async () => {
+  const template = await company(["观鸟", "路线"], (slide, title) => {
+    const ribbon = { x: 4.6, y: 0.4, w: 4, h: 0.8, fill: { color: "FFC000" }, align: "center", fontSize: 24 } as const;
+    slide.addText(title, { shape: "roundRect" as PptxGenJS.ShapeType, ...ribbon });
+  });
+  const { deck } = await edited(template, { op: "add", slide: 1, draft: "# 加盟店首年回本靠的是翻台\n\n- 要点" });
+  const title = deck.slides[1]!.shapes[0]!.element;
+  expect(placesOn(deck, deck.slides[1]!)[0]!.box.w / 914_400).toBeCloseTo(4);
+  expect(Number(attribute(descendants(title, "a:rPr")[0], "sz"))).toBeLessThan(2400);
+});
+
 test("a page without room for more content is refused as a model", async () => {
   const template = new PptxGenJS();
   template.layout = "LAYOUT_WIDE";
