@@ -4,7 +4,7 @@ import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { isRecord, SETTLEMENT } from "../shared/below-total.ts";
 import { isBelowRecords, isEmptyRow, rowTexts } from "./new-records.ts";
 import type { Scalar } from "./operations/operation.ts";
-import { isBelowData, isNote, isTotal, readTable, type Table } from "./table.ts";
+import { isBelowData, isNote, isSigned, isTotal, readTable, type Table } from "./table.ts";
 
 interface List {
   first: number;
@@ -18,7 +18,7 @@ export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List |
   const isOther = (at: number) => isEmptyRow(sheet, at) || isBelowData(textsOf(at));
   // Below an empty row, "小计" and "已付" may be columns of another table.
   const isPassed = (at: number) =>
-    isEmptyRow(sheet, at) ||
+    isSigned(textsOf(at)) ||
     isNote(textsOf(at)) ||
     (!isEmptyRow(sheet, at - 1) && (isOther(at) || textsOf(at).some((text) => SETTLEMENT.test(text))));
   // Reading a long table for each new record takes time, so only where a total may end it.

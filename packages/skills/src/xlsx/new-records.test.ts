@@ -327,6 +327,8 @@ test("a record below a total is told also if it says that it was paid, as others
 test.each([null, "一共花了"])("a record below a total that is called %s is told, too", (name) => {
   const rows = [...BUDGET.slice(0, 3), [null, name, "=SUM(C2:C3)"]];
   expect(change(saved({ 表: rows }), write("A5", RENT)).lines[0]).toContain("改成 insertRows（before: 4）");
+  const signed = [...rows, ["经手：李", "审核：王"]];
+  expect(change(saved({ 表: signed }), write("A6", RENT)).lines[0]).toContain("改成 insertRows（before: 4）");
 });
 
 test.each<[string, WorkbookOperation, RegExp]>([

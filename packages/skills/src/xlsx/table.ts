@@ -49,8 +49,8 @@ const MEASURE = /均|最[高低大小]|[格秀]率$|中位|标准差|^(average|m
 const NOTE =
   /^[（(※*]*(注|备注|说明|(温馨|特别)?提示|制表|填表|编制|审核|复核|单位|数据来源|来源|统计|打印|导出|截至|截止)[^:：]*[:：]|^(#[^\d:：]*|[^:：]{0,6}[合总共]计(?!划)[^:：]{0,4})[:：].|^#?-{5}/;
 
-/** "店长：李", "日期：11月30日" */
-const SIGNED = /^[^\d:：]{1,8}[:：]/;
+/** Whether a row says no more than "店长：李" and "日期：11月30日", if anything. */
+export const isSigned = (texts: readonly string[]) => texts.every((text) => !text || /^[^\d:：]{1,8}[:：]/.test(text));
 /** "应付账款" and "预付房租" have an amount of their own. That of "已付" and "应付金额" belongs to the total above. */
 const OWED = /^([已未待应实][付收报退补缴]|预付)(?!(款项?|金额|[定订押]金|[余尾]款|现金|总额)?$)/;
 
@@ -94,13 +94,13 @@ export function readTable(workbook: Workbook, sheet: Sheet, used: Area, header?:
   const isNamed = (at: number) => isBelow(rowTexts(workbook, table, at)) || isSum(workbook, table, at);
   const isOther = (at: number) => isNamed(at) || isTypedSum(workbook, table, at);
   // Who signs a list stands below its total. In a plan without one, "早班：李" is an entry.
-  const isSigned = (at: number) => {
-    const texts = rowTexts(workbook, table, at).filter(Boolean);
-    return texts.length === 0 || (texts.every((text) => SIGNED.test(text)) && !isNamed(at));
+  const isPassed = (at: number) => {
+    const texts = rowTexts(workbook, table, at);
+    return isSigned(texts) && (!texts.some(Boolean) || !isNamed(at));
   };
   while (last >= first) {
     let end = last;
-    if (!isOther(last)) while (end > first && isSigned(end)) end--;
+    if (!isOther(last)) while (end > first && isPassed(end)) end--;
     const total = isOther(end) ? end : totalSettled(workbook, table, end);
     if (total === undefined) break;
     last = total - 1;
