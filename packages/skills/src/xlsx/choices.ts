@@ -8,17 +8,28 @@ import { attribute, child, childElements } from "@velmora/documents/xml.ts";
 /** Excel can't open a file with a longer list. */
 const LONGEST_LIST = 255;
 
+const isChinese = (text: string) => /\p{Script=Han}/u.test(text);
+
 /** `replaced` has the new texts of cells by their old ones. */
 export function translateChoices(workbook: Workbook, replaced: ReadonlyMap<string, string>): void {
   for (const sheet of replaced.size > 1 ? workbook.sheets : [])
     for (const rule of childElements(child(sheet.root, "x:dataValidations"), "x:dataValidation")) {
       const list = child(rule, "x:formula1");
       const words = /^"(.+)"$/.exec(list?.textContent ?? "")?.[1]?.split(",") ?? [];
-      const translated = words.map((word) => replaced.get(word.trim()) ?? word);
+      const translated = words.map((word) => {
+        const given = replaced.get(word.trim()) ?? word;
+        return isChinese(given) === isChinese(word) ? word : given;
+      });
       const changed = translated.filter((word, at) => word !== words[at]);
       const text = translated.join();
-      // Where only one has changed, or some are still chosen, cells have rather got another value.
-      if (changed.length < 2 || /["，,]/.test(changed.join("")) || text.length > LONGEST_LIST) continue;
+      // Cells have rather got another value where one word has changed, several became the same, or some are still chosen.
+      if (
+        changed.length < 2 ||
+        new Set(translated).size < words.length ||
+        /["，,]/.test(changed.join("")) ||
+        text.length > LONGEST_LIST
+      )
+        continue;
       const chosen = textsIn(workbook, sheet, attribute(rule, "sqref") ?? "");
       if (words.some((word) => chosen.has(word.trim()))) continue;
       list!.textContent = `"${text}"`;

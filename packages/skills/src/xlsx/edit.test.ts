@@ -208,7 +208,8 @@ test("formulas that look for a word are told if all cells have got another one",
 
 test.each([
   ["translated with its cells", [["Passed"], ["Failed"], ["Passed"]], '"Passed,Failed,待定"'],
-  ["kept where cells get another value", [["不合格"], ["待定"], ["补测"]], '"合格,不合格,待定"'],
+  ["kept where cells get another value", [["已入库"], ["已退货"], ["已入库"]], '"合格,不合格,待定"'],
+  ["kept where cells get the same value", [["n/a"], ["n/a"], ["n/a"]], '"合格,不合格,待定"'],
 ])("a list to choose from is %s", (_, value, left) => {
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(workbook, [{ op: "addSheet", name: "抽检", rows: [["结论"], ["合格"], ["不合格"], ["合格"]] }]);
