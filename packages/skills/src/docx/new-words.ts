@@ -256,7 +256,9 @@ function withoutDrawings(paragraph: Element, shownText: (part: Element) => strin
   const own = drawn.reduce((rest, shown) => rest.replace(shown, ""), text);
   const [mark] = DRAWN.exec(own) ?? [];
   if (mark && drawn.some((shown) => shown.includes(mark)))
-    throw new Problem(`“${mark}…]”照 read 显示的原样写，或省略，否则里面的字会出现两次。文本框里的字用 replace 改。`);
+    throw new Problem(
+      `“${mark}…]”照 read 显示的原样写，或省略，否则里面的字会出现两次。文本框里的字用 replace 改；图表里的这里改不了，告诉用户在 Word 里改。`,
+    );
   return own;
 }
 
