@@ -378,7 +378,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   }
 
   const words = createWords(document);
-  const followReferences = watchReferences(document);
+  const references = watchReferences(document);
   const dropOwnNumbers = watchNumbers(document);
   const translation = watchTranslation(document);
   const done = operations.map((operation, index) => {
@@ -410,10 +410,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     ...renumbered,
     ...(numbers.length > 0 ? [dropped] : []),
     ...twice,
-    ...words.revive(),
+    ...words.revive(references.findRenamed()),
     ...tellMarkdown(operations),
     ...tellNewNote(operations),
-    ...followReferences(),
+    ...references.follow(),
   ];
   translation.changeFonts();
   return told;

@@ -45,8 +45,7 @@ interface Place {
 interface LiveWords extends OldWords {
   /** A raised "[3]" without a field is small. Links, dates and the like come back as well, but nobody is told that they are lost. */
   kind: "reference" | "caption" | "small" | "other";
-  /** The bookmark whose words a reference shows. */
-  target: string | undefined;
+  instruction: string;
   /** What is put back. */
   copy: Element[];
   isAlive(): boolean;
@@ -165,8 +164,14 @@ export function watchLiveWords({ file }: WordDocument) {
     if (raisesNumbers && !typed.has(paragraph)) raiseTyped(paragraph);
   }
 
-  /** Called after all changes, with the paragraphs that were written. Names the references that are lost. */
-  function settle(changed: ReadonlySet<Element>): string[] {
+  /**
+   * Called after all changes, with the paragraphs that were written, and what finds the new number of a clause for a reference.
+   * Names the references that are lost.
+   */
+  function settle(
+    changed: ReadonlySet<Element>,
+    findNumber: (instruction: string, shown: string) => string | undefined,
+  ): string[] {
     const texts = new Map([...changed].filter(isPresent).map((one) => [one, textOf(one)]));
     const matches = new Map<string, number[]>();
     function match(old: string, text: string): number[] {
@@ -238,14 +243,21 @@ export function watchLiveWords({ file }: WordDocument) {
       return !place && isReferredTo(words);
     });
     lost = lost.filter((words) => {
-      // In a translation, "图 2" is called "Figure 2" now.
-      const name = words.target && findBookmark(words.paragraph.ownerDocument!, words.target);
+      // In a translation, "图 2" is called "Figure 2" now, and "第二条" "Article 2".
+      const target = WORDS_OF.exec(words.instruction)?.[1];
+      const name = target
+        ? findBookmark(words.paragraph.ownerDocument!, target)
+        : findNumber(words.instruction, words.shownAs);
       const { joined: old } = join(name || "");
       const renamed = { ...words, old, from: 0, to: old.length };
-      const place = old && (findPlace(renamed, true, false) ?? findPlace(renamed, false, false));
+      // What the old text has said isn't a new name.
+      const isNew = old && !words.old.includes(old);
+      const place = isNew && (findPlace(renamed, true, false) ?? findPlace(renamed, false, false));
       if (!place) return true;
-      for (const [index, text] of words.copy.flatMap((part) => descendants(part, "w:t")).entries())
-        text.textContent = index === 0 ? name! : "";
+      // Numbers follow by themselves.
+      if (target)
+        for (const [index, text] of words.copy.flatMap((part) => descendants(part, "w:t")).entries())
+          text.textContent = index === 0 ? name! : "";
       put(place, words);
       return false;
     });
@@ -369,15 +381,15 @@ function listLiveWords(paragraph: Element): LiveWords[] {
     .map(({ instruction, texts, marks }) => {
       const kind = CAPTION_NUMBER.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
       const parts = partsBetween(marks[0]!, marks.at(-1)!);
-      return { kind, texts, marks, parts, target: WORDS_OF.exec(instruction)?.[1] } as const;
+      return { kind, texts, marks, parts, instruction } as const;
     });
   const small = all.map(smallTexts).filter((texts) => /^[[【]/.test(shown(texts)));
   const numbers = small.map((texts) => {
     const parts = texts.map((text) => closest(text, "w:r")!);
-    return { kind: "small", texts, marks: [], parts, target: undefined } as const;
+    return { kind: "small", texts, marks: [], parts, instruction: "" } as const;
   });
   const taken = new Set<Element>();
-  return [...fields, ...numbers].flatMap(({ kind, texts: given, marks, parts, target }) => {
+  return [...fields, ...numbers].flatMap(({ kind, texts: given, marks, parts, instruction }) => {
     const texts = all.filter((text) => given.includes(text));
     if (!shown(texts).trim() || taken.has(texts[0]!)) return [];
     for (const text of texts) taken.add(text);
@@ -386,7 +398,7 @@ function listLiveWords(paragraph: Element): LiveWords[] {
     const isAlive = () =>
       [...marks, ...texts].every(isPresent) && (isElement(marks[0], "w:sdt") || written(texts) === before);
     const copy = copyParts(parts, texts, marks.length > 0);
-    return [{ ...locate(paragraph, texts, marks[0]), kind, target, copy, isAlive }];
+    return [{ ...locate(paragraph, texts, marks[0]), kind, instruction, copy, isAlive }];
   });
 }
 

@@ -226,7 +226,8 @@ export function createWords(document: WordDocument) {
       for (const paragraph of isElement(block, "w:p") ? [block] : descendants(block, "w:p")) live.note(paragraph, true);
     },
     /** Called after all changes. Puts citations and references back where a new text still says them, and names the others. */
-    revive: (): string[] => live.settle(new Set([...written, ...replaced])),
+    revive: (renamed: Parameters<typeof live.settle>[1]): string[] =>
+      live.settle(new Set([...written, ...replaced]), renamed),
     /** Called after all changes. Throws if a note or formula is missing, and nobody has asked to delete it. */
     requireMarks(): void {
       const [name] = missing;

@@ -13,10 +13,22 @@ const REFERENCE = /^\s*REF\s+"?([^\s"\\]+)"?(?=.*\\[rnw]\b)/i;
 /** A reference leaves out the dot that ends a number. */
 const withoutDot = (number: string) => number.replace(/[.．]$/, "");
 
-/** Called before the clauses change. What it returns is called afterwards, and tells what has followed. */
-export function watchReferences(document: WordDocument): () => string[] {
+/** Called before the clauses change. */
+export function watchReferences(document: WordDocument) {
   const before = numbersOfMarks(document);
-  return () => {
+
+  /** Called afterwards. What it returns tells what a reference that showed `shown` shall show now. */
+  function findRenamed(): (instruction: string, shown: string) => string | undefined {
+    let after: ReturnType<typeof numbersOfMarks> | undefined;
+    return (instruction, shown) => {
+      after ??= numbersOfMarks(document);
+      const mark = REFERENCE.exec(instruction)?.[1] ?? "";
+      return after.get(mark)?.[before.get(mark)?.indexOf(shown) ?? -1];
+    };
+  }
+
+  /** Called last, and tells what has followed. */
+  function follow(): string[] {
     const after = numbersOfMarks(document);
     const followed = new Set<string>();
     const lost = new Set<string>();
@@ -42,7 +54,8 @@ export function watchReferences(document: WordDocument): () => string[] {
       ...(unclear.size > 0 ? [`注意：交叉引用 ${list(unclear)} 可能要改，在 Word 里全选后按 F9 更新`] : []),
       ...(lost.size > 0 ? [`注意：还有交叉引用指向删掉的条款：${list(lost)}。改写这几处`] : []),
     ];
-  };
+  }
+  return { findRenamed, follow };
 }
 
 /**

@@ -50,6 +50,9 @@ const rules = await Packer.toBuffer(
           numbered(2, "工时"),
           numbered(3, "上午"),
           new Paragraph({ children: [new TextRun({ text: "见", font }), new SimpleField("REF mark工时 \\r", "一、")] }),
+          new Paragraph({
+            children: [new TextRun("依"), new SimpleField("REF mark本办法适用于全体员工 \\r", "第一条")],
+          }),
         ],
       },
     ],
@@ -67,10 +70,12 @@ test("the numbers and fonts of a document become English with the edit that leav
     [2, "These rules apply to all employees of the company (远山)"],
     [4, "(1) In the morning"],
     [5, "For the working hours see 一、"],
+    [6, "They are as in Article 1"],
   );
   expect(text).toContain(
     "[1] 1 General Rules\n[2] Article 1 These rules apply to all employees of the company (远山)\n[3] 1. Working hours\n[4] (1) In the morning\n[5] For the working hours see 1",
   );
+  expect(told).toContain("第一条 → Article 1");
   expect(told).toContain("“第一章”→“1”、“第一条”→“Article 1”、“一、”→“1.”、“（一）”→“(1)”");
   const { file } = openDocument(saved);
   expect(descendants(file.xml(file.main), "w:rFonts").map((fonts) => attribute(fonts, "w:ascii"))).not.toContain(
