@@ -2,7 +2,14 @@
 import { OfficeFile } from "@velmora/documents/office-file.ts";
 import { descendants, setAttribute } from "@velmora/documents/xml.ts";
 import { ChartRun, type ChartRunOptions } from "docx/charts";
-import { type ChartData, chartHeight, figureFormat, scaleFormat, showsFigures } from "../shared/chart-data.ts";
+import {
+  type ChartData,
+  chartHeight,
+  figureFormat,
+  scaleFormat,
+  shareFormat,
+  showsFigures,
+} from "../shared/chart-data.ts";
 import { COLORS, FONTS } from "../shared/design.ts";
 import type { Frame } from "./blocks.ts";
 
@@ -30,7 +37,7 @@ export function chartRun(
       type: kind,
       categories,
       series: slices,
-      dataLabels: { percentage: true, position: "outsideEnd" },
+      dataLabels: { percentage: true, numberFormat: shareFormat(chart), position: "outsideEnd" },
     });
   }
   const isLying = kind === "bar";

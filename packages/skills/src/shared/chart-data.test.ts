@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type ChartData, figureFormat, figureText, scaleFormat } from "./chart-data.ts";
+import { type ChartData, figureFormat, figureText, scaleFormat, shareFormat } from "./chart-data.ts";
 
 test.each([
   ["with decimals", [33, 20.5, 3], "33.0 20.5 3.0", "#,##0.0", "General"],
@@ -10,4 +10,12 @@ test.each([
   const chart: ChartData = { kind: "column", series: [{ name: "", labels: values.map(String), values }] };
   expect(values.map(figureText(chart)).join(" ")).toBe(shown);
   expect([figureFormat(chart), scaleFormat(chart)]).toEqual([format, scale]);
+});
+
+test.each([
+  [[41.5, 33, 20, 5.5], "0.0%"],
+  [[60, 40], "0%"],
+  [[1.5, 33], "0%"],
+])("a pie shows percentages as they were given: %j", (values, format) => {
+  expect(shareFormat({ kind: "pie", series: [{ name: "", labels: values.map(String), values }] })).toBe(format);
 });

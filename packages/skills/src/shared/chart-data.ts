@@ -76,6 +76,14 @@ export function figureText(chart: ChartData): (figure: number) => string {
 /** The same, as office programs write formats. */
 export const figureFormat = (chart: ChartData): string => `#,##0.${"0".repeat(decimalsOf(chart))}`.replace(/\.$/, "");
 
+/** How many decimals the shares of a pie have: those of its figures, where these are percentages themselves. */
+export function shareDecimals(chart: ChartData): number {
+  const sum = chart.series[0]!.values.reduce((total, value) => total + value, 0);
+  return Math.abs(sum - 100) < 0.15 ? decimalsOf(chart) : 0;
+}
+
+export const shareFormat = (chart: ChartData): string => `0.${"0".repeat(shareDecimals(chart))}%`.replace(".%", "%");
+
 /** The steps of a scale may have fewer decimals, and a format with optional ones would leave a point behind whole numbers. */
 export const scaleFormat = (chart: ChartData): string => (decimalsOf(chart) === 0 ? "#,##0" : "General");
 

@@ -1,6 +1,6 @@
 // Draws a chart as SVG, for pages and for pictures of slides. Its words take the colour of the text around it.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { type ChartData, figureText, showsFigures } from "./chart-data.ts";
+import { type ChartData, figureText, shareDecimals, showsFigures } from "./chart-data.ts";
 import { textWidth } from "./text-width.ts";
 
 const FONT = 16;
@@ -21,7 +21,7 @@ export function drawChart(chart: ChartData, { width, height, colors }: Frame): s
   const names = chart.kind === "pie" ? first.labels : chart.series.map(({ name }) => name);
   const hasLegend = names.length > 1;
   const frame = { width, height: height - (hasLegend ? LEGEND_HEIGHT : 0), colors };
-  const parts = chart.kind === "pie" ? pie(first.values, frame) : withAxes(chart, frame);
+  const parts = chart.kind === "pie" ? pie(chart, frame) : withAxes(chart, frame);
   if (hasLegend) parts.push(...legend(names, frame));
   return `<svg viewBox="0 0 ${width} ${height}" font-size="${FONT}" fill="currentColor" role="img">${parts.join("")}</svg>`;
 }
@@ -98,7 +98,9 @@ function breakLabel(label: string, room: number): string[] {
   return [letters.slice(0, half).join(""), letters.slice(half).join("")];
 }
 
-function pie(values: readonly number[], { width, height, colors }: Frame): string[] {
+function pie(chart: ChartData, { width, height, colors }: Frame): string[] {
+  const { values } = chart.series[0]!;
+  const decimals = shareDecimals(chart);
   const sum = values.reduce((total, value) => total + Math.abs(value), 0) || 1;
   const radius = Math.min(width, height) / 2 - 34;
   const point = (share: number, distance: number): [number, number] => [
@@ -113,9 +115,11 @@ function pie(values: readonly number[], { width, height, colors }: Frame): strin
     // Drawn in two halves, because a single arc can't be a full circle.
     const arcs = [start + share / 2, end].map((to) => `A${radius},${radius} 0 0 1 ${point(to, radius)}`).join("");
     const [x, y] = point(start + share / 2, radius + 22);
+    // Longer figures need more room beside the pie, but not above it.
+    const aside = ((x - width / 2) / radius) * decimals * 7;
     return [
       `<path d="M${point(0, 0)}L${point(start, radius)}${arcs}Z" style="fill:${colors[index % colors.length]}"/>`,
-      text(x, y + 5, `${Math.round(share * 100)}%`),
+      text(x + aside, y + 5, `${(share * 100).toFixed(decimals)}%`),
     ];
   });
 }
