@@ -113,3 +113,29 @@ test("a Chinese form that is filled in in English keeps its fonts", async () => 
   const fonts = descendants(file.xml(file.main), "w:rFonts").map((one) => attribute(one, "w:ascii"));
   expect(fonts).toEqual(["宋体", "宋体"]);
 });
+
+test("the numbers of a contract in English become Chinese with its words, but not beside them", async () => {
+  const clauses = ["Vessel and Equipment", "The charterer pays one half of the rent on signing"];
+  const levels = [{ level: 0, text: "ARTICLE %1", format: LevelFormat.UPPER_ROMAN }];
+  const contract = await Packer.toBuffer(
+    new Document({
+      numbering: { config: [{ reference: "rules", levels }] },
+      sections: [
+        {
+          footers: {
+            default: new Footer({
+              children: [new Paragraph({ children: [new TextRun({ children: ["Page ", PageNumber.CURRENT] })] })],
+            }),
+          },
+          children: clauses.map((text) => new Paragraph({ text, numbering: { reference: "rules", level: 0 } })),
+        },
+      ],
+    }),
+  );
+  const { text, told } = change(contract, [1, "船舶和设备"], [2, "承租人在签约时支付一半租金"]);
+  expect(text).toContain("[1] 第1条 船舶和设备\n[2] 第2条 承租人");
+  expect(told).toContain("“ARTICLE I”→“第1条”、“Page");
+  expect(
+    change(contract, [1, `船舶和设备 ${clauses[0]}`], [2, `承租人在签约时支付一半租金 ${clauses[1]}`]).text,
+  ).toContain("[2] ARTICLE II 承租人");
+});
