@@ -454,6 +454,7 @@ describe("the rich editor on the screen", () => {
         "| a |\n| - |\n| b |\n| b |\n| c |",
         "| a |\n| - |\n| b |\n| b |\n| c她 |",
       ],
+      ["| a |\n| - |\n| 乙丙 |", "乙", "Enter", "| a |\n| - |\n| 又乙<br>丙 |", "| a |\n| - |\n| 又乙<br>她丙 |"],
       ["```\na\nb\n```", "b", "", "```\na\nx\nb\n```", "```\na\nx\nb她\n```"],
       ["```\na\nb\n```", "b", "", "```\na\n```", "```\na她\n```"],
       // Without its link, one more address is shown as text.
