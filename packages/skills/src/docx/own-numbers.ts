@@ -31,9 +31,9 @@ export function ownNumberIn(text: string, number: string): number {
 const CLAUSE_NUMBER =
   /^(第[一二三四五六七八九十百\d]+[章节条款](?=[ \t\u3000])|[（(][一二三四五六七八九十\d]{1,3}[)）]|[一二三四五六七八九十]{1,3}、|\d{1,2}(\.\d{1,2})+(?=[ \t\u3000])|\d{1,2}[.、．](?!\d))[ \t\u3000]*/;
 
-/** "Chapter 1 Introduction" and "1 Introduction", but not "12 May 2026". */
+/** "Chapter 1 Introduction", "Part One: Scope", "II. Scope" and "1 Introduction", but not "I. Newton" and "12 May 2026". */
 const ENGLISH_NUMBER =
-  /^((Chapter|Part|Section|Article|Clause|Step|Appendix|Annex) \d{1,2}(\.\d{1,2})*[.:]?(?=$|\s+[A-Z])|\d{1,2}(?=\s+[A-Z][a-z]+\b(?! \d)))\s*/;
+  /^((Chapter|Part|Section|Article|Clause|Step|Appendix|Annex) (\d{1,2}(\.\d{1,2})*|One|Two|Three|Four|Five|Six|Seven|Eight|Nine|Ten|[IVX]+)[.:]?(?=$|\s+[A-Z])|[IVX]{2,4}\.(?=\s+[A-Z])|\d{1,2}(?=\s+[A-Z][a-z]+\b(?! \d)))\s*/;
 
 /** The beginning of a text that has a number although Word writes another one before it. */
 function doubledStart(text: string, number: string): string[] {

@@ -63,6 +63,7 @@ test("the numbers and fonts of a document become English with the edit that leav
   const first = change(rules, [1, "Chapter 1 General Rules"], [3, "Working hours"]);
   expect(first.text).toContain("[1] 第一章 Chapter 1 General Rules\n");
   expect(first.told).toContain("现在显示成“第一章 Chapter 1");
+  expect(change(rules, [1, "II. General Rules"]).told).toContain("现在显示成“第一章 II. ");
 
   const { saved, told, text } = change(
     first.saved,
