@@ -5,7 +5,7 @@ import { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
-import { readMoney } from "./csv.ts";
+import { readCsv, readMoney } from "./csv.ts";
 import { changeWorkbook } from "./edit.ts";
 
 let folder: string;
@@ -98,6 +98,16 @@ test.each([
   ["CNY 2026", undefined],
 ])("%s in a file is the number %s", (text, number) => {
   expect(readMoney(text)).toBe(number);
+});
+
+test.each([
+  [["标签", "红;蓝", "黄"], ["红;蓝"]],
+  [
+    ["账单明细", "日期,订单号,商家单号", "1日,A1\t,B1\t", "2日,A2\t,B2\t"],
+    ["日期", "订单号", "商家单号"],
+  ],
+])("fields end at the sign that parts them, and not at others in them: %s", (lines, second) => {
+  expect(readCsv(lines.join("\n"))[1]).toEqual(second);
 });
 
 test("order numbers that Excel has cut in a file are told", () => {
