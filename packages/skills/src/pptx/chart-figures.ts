@@ -18,6 +18,7 @@ import {
   remove,
   setAttribute,
 } from "@velmora/documents/xml.ts";
+import { type ChartData, figureFormat, scaleFormat } from "../shared/chart-data.ts";
 import { Problem } from "../shared/commands.ts";
 import { blankWorkbook } from "../xlsx/blank.ts";
 import { hasPlacedFigures, placeFigures } from "./line-figures.ts";
@@ -59,6 +60,7 @@ export function changeChart(file: OfficeFile, part: string, figures: Figures): s
   for (const [index, element] of series.entries()) showSeries(element, index, table, place);
   if (before === 1 && series.length > 1) dropOwnTitle(chart);
   placed.forEach(placeFigures);
+  showDecimals(chart, table);
   notes.push(...freeScale(chart, table));
   return notes;
 }
@@ -259,6 +261,22 @@ function fill(
   const cache = create(holder, `c:${kind}Cache`, {}, create(holder, "c:ptCount", { val: values.length }), ...points);
   if (kind === "num") insert(cache, create(cache, "c:formatCode", {}, format || "General"), cache.firstChild);
   holder.appendChild(create(holder, `c:${kind}Ref`, {}, create(holder, "c:f", {}, formula), cache));
+}
+
+/** With a format for whole numbers, 10.5 would be shown as 11. */
+function showDecimals(chart: Element, { names, labels, values }: Table): void {
+  const series = names.map((name, index) => {
+    return { name, labels, values: values[index]!.filter((value) => value !== undefined) };
+  });
+  const data: ChartData = { kind: "column", series };
+  const decimals = (code: string) => code.split(".")[1]?.length ?? 0;
+  for (const format of descendants(chart, "c:numFmt")) {
+    const code = attribute(format, "formatCode") ?? "";
+    const isPlain = /^(#,##)?0(\.0+)?$/.test(code);
+    if (!isPlain || decimals(code) >= decimals(figureFormat(data))) continue;
+    if (closest(format, "c:dLbls")) setAttribute(format, "formatCode", figureFormat(data));
+    else if (closest(format, "c:valAx")) setAttribute(format, "formatCode", scaleFormat(data));
+  }
 }
 
 /** A scale that somebody has fixed for the old figures would cut the new ones off. */

@@ -17,6 +17,7 @@ import * as z from "zod/mini";
 import { tellBelowTotal } from "../shared/below-total.ts";
 import { pairLines, splitShown } from "../shared/cell-lines.ts";
 import { Problem } from "../shared/commands.ts";
+import { isHardlyChinese } from "../shared/hardly-chinese.ts";
 import { tellLongerNumbers } from "../shared/longer-numbers.ts";
 import { tellMarkdown } from "../shared/markdown-signs.ts";
 import { position, textOrList } from "../shared/operations.ts";
@@ -299,6 +300,8 @@ function setLines(holder: Element, given: string | readonly string[]): void {
     lines,
     old.map(({ textContent }) => textContent ?? ""),
   );
+  // English points aren't counted in Chinese.
+  const isTranslated = isHardlyChinese(lines.join("\n"));
   let [last, like] = [old.at(-1)!, old[0]!];
   for (const [index, line] of lines.entries()) {
     const level = Math.floor(line.search(/\S|$/) / 2);
@@ -323,6 +326,9 @@ function setLines(holder: Element, given: string | readonly string[]): void {
       setAttribute(look, "lvl", level);
     }
     setParagraphText(paragraph, "a", line.trim());
+    const number = child(look, "a:buAutoNum");
+    const chinese = /^ea1\w*(Period|Plain)$/.exec(attribute(number, "type") ?? "");
+    if (number && chinese && isTranslated) setAttribute(number, "type", `arabic${chinese[1]}`);
     insertAfter(paragraph, last);
     last = paragraph;
   }

@@ -83,6 +83,18 @@ test.each([
   expect(formulas).toContain(data.length > 2 ? `'Sheet1'!$B$2:$B$${data.length}` : "'Sheet1'!$B$2");
 });
 
+test("new figures show their decimals in a chart that had none", async () => {
+  const data = [
+    ["季度", "2024"],
+    ["一季度", 8.25],
+    ["二季度", 10.5],
+  ];
+  const { file } = change(await open("```chart 柱状图\n季度,2024\n一季度,8\n```"), { op: "chart", ...place, data });
+  const [chart] = file.list(/charts\/chart\d+\.xml$/);
+  const labels = descendants(file.xml(chart!), "c:dLbls").flatMap((one) => descendants(one, "c:numFmt"));
+  expect(new Set(labels.map((format) => attribute(format, "formatCode")))).toEqual(new Set(["#,##0.00"]));
+});
+
 test("if the scale was fixed for the old figures, it is extended for the new ones", async () => {
   const deck = await open(CHART);
   const chart = deck.file.xml(deck.file.list(/charts\/chart\d+\.xml$/)[0]!);

@@ -237,6 +237,19 @@ test("added bullet points have the same distance as the others", async () => {
   expect(gaps[0]).toBeDefined();
 });
 
+test("English points aren't counted in Chinese", async () => {
+  const opened = openDeck((await makeDeck("# 步骤\n\n1. 导入新课\n2. 播放录音", "-")).bytes);
+  const types = (...words: string[]) => {
+    const numbers = descendants(opened.slides[0]!.shapes[1]!.element, "a:buAutoNum");
+    for (const number of numbers) setAttribute(number, "type", "ea1ChsPeriod");
+    changeDeck(opened, [{ op: "text", slide: 1, shape: 2, with: words }]);
+    const written = descendants(opened.slides[0]!.shapes[1]!.element, "a:buAutoNum");
+    return written.map((number) => attribute(number, "type"));
+  };
+  expect(types("播放 Flash", "OKR")).toEqual(["ea1ChsPeriod", "ea1ChsPeriod"]);
+  expect(types("Begin the lesson", "Play the record")).toEqual(["arabicPeriod", "arabicPeriod"]);
+});
+
 test("paragraphs keep their looks if one more stands between them", async () => {
   const opened = openDeck((await makeDeck("# 步骤\n\n- 导入新课\n- 播放录音\n- 精读课文", "-")).bytes);
   const sizes = () => descendants(opened.slides[0]!.shapes[1]!.element, "a:rPr").map((look) => attribute(look, "sz"));
