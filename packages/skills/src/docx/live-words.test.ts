@@ -139,6 +139,17 @@ test("a translated reference is called like the translated caption", () => {
   expect(changed).toMatchObject({ shown: "{Figure 6} shows the sites.\n«Figure {6}». Sampling sites", told: "" });
 });
 
+test("a bookmark stays around a caption's number behind that of the chapter, and around its title", () => {
+  const write = (text: string, ...parts: string[]) =>
+    change(paragraph(...parts), { op: "text", block: 1, with: text }).shown;
+  const bookmark = (inner: string) => `<w:bookmarkStart w:id="1" w:name="_Ref1"/>${inner}<w:bookmarkEnd w:id="1"/>`;
+  const number = field("SEQ 表", run("1"));
+  expect(write("表 2-1 水稻的产量", run("表 2-"), bookmark(number), run(" 产量"))).toBe("表 2-«{1}» 水稻的产量");
+  expect(write("表 1 各组的水稻产量", run("表 "), number, run(" "), bookmark(run("各组产量")))).toBe(
+    "表 {1} «各组的水稻产量»",
+  );
+});
+
 test("a caption that has lost what references show is told", () => {
   const body = CAPTION + paragraph(run("见"), field("REF _Ref6 \\h", run("图 6")), run("。"));
   const { told, shown } = change(

@@ -198,6 +198,15 @@ export function watchLiveWords({ file }: WordDocument) {
       return undefined;
     }
 
+    /** The words of a title may be others in part. Around the whole paragraph, references would show its number twice. */
+    function findMost({ paragraph, old, from, to }: Bookmark): Place | undefined {
+      const { joined: text, places } = texts.get(paragraph)!;
+      const kept = Array.from(match(old, text).entries()).filter(([, place]) => place >= from && place < to);
+      const [first, last] = [kept[0]?.[0], kept.at(-1)?.[0]];
+      if (kept.length * 2 <= to - from || /\d/.test(old.slice(from, to))) return undefined;
+      return { paragraph, from: places[first!]!, to: places[last!]! + 1 };
+    }
+
     /** Whether another bookmark that was around such words elsewhere is there already. */
     const isMarked = ({ paragraph, from }: Place, { old, from: own, to }: OldWords) =>
       bookmarks.some((other) => {
@@ -238,7 +247,7 @@ export function watchLiveWords({ file }: WordDocument) {
         findPlace(words, true, true) ??
         findPlace(words, true, false) ??
         findPlace(words, false, true, CAPTION) ??
-        (texts.has(paragraph) ? findCaption(words) : undefined);
+        (texts.has(paragraph) ? (findCaption(words) ?? findMost(words)) : undefined);
       if (place) markRange(place, ...marks);
       return !place && isReferredTo(words);
     });
@@ -332,7 +341,8 @@ function findBeside(words: OldWords, text: string, places: readonly number[], ne
 function isSameNumber(words: OldWords, text: string, start: number): boolean {
   const { old, from, to } = words;
   if (!NUMBER.test(wordsOf(words))) return true;
-  const wordBefore = (part: string) => /([a-z]+|\p{L})[^\p{L}\d]*$/iu.exec(part)?.[1];
+  // "2-" is the number of the chapter in "表 2-1".
+  const wordBefore = (part: string) => /([a-z]+|\p{L})[^\p{L}\d]*(?:\d+[.-])*$/iu.exec(part)?.[1];
   const wordAfter = (part: string) => /^[^\p{L}\d]*([a-z]+|\p{L})/iu.exec(part)?.[1];
   const [before, after] = [wordBefore(old.slice(0, from)), wordAfter(old.slice(to))];
   const [now, next] = [wordBefore(text.slice(0, start)), wordAfter(text.slice(start + to - from))];
