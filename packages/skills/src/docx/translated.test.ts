@@ -135,6 +135,8 @@ test("the numbers of a contract in English become Chinese with its words, but no
   );
   const { text, told } = change(contract, [1, "船舶和设备"], [2, "承租人在签约时支付一半租金"]);
   expect(text).toContain("[1] 第1条 船舶和设备\n[2] 第2条 承租人");
+  const half = change(contract, [2, "承租人在签约时支付一半租金"]).saved;
+  expect(change(half, [1, "船舶和设备"]).text).toContain("[1] 第1条 船舶和设备\n[2] 第2条 承租人");
   expect(told).toContain("“ARTICLE I”→“第1条”、“Page");
   expect(
     change(contract, [1, `船舶和设备 ${clauses[0]}`], [2, `承租人在签约时支付一半租金 ${clauses[1]}`]).text,

@@ -75,9 +75,12 @@ export function watchTranslation(document: WordDocument) {
       const text = textOf(document, paragraphs);
       // A form that was filled in in English has all its Chinese words.
       isTranslated = wasChinese && !isChinese() && countChinese(text) < countChinese(oldText);
-      // With both languages side by side, the numbers stay.
+      // Most of what was left in Latin letters has become Chinese. With both languages side by side, the numbers stay.
+      const [latin, chinese] = [countLatin(oldText), countChinese(oldText)];
       const isChineseNow =
-        isHardlyChinese(oldText) && countLatin(text) < Math.min(countChinese(text), countLatin(oldText) / 2);
+        latin * 20 > chinese &&
+        countChinese(text) > chinese &&
+        countLatin(text) < Math.min(countChinese(text), latin / 2);
       if (!isTranslated && !isChineseNow) return [];
       const old = numberParagraphs(document, paragraphs);
       const names = /\b(the|and|of|to|with|shall)\b/i.test(text) ? ENGLISH : {};
