@@ -4,7 +4,7 @@ import { find, read } from "cfb";
 import type { CellEdge } from "./edged-rows.ts";
 import { type ListedParagraph, numberParagraphs, readOldLists } from "./old-word-lists.ts";
 import { Problem } from "./problem.ts";
-import { isSymbolFont, symbolText } from "./word/signs.ts";
+import { isSymbolFont, symbolText, toSmallSigns } from "./word/signs.ts";
 
 /** The places in the header with the length of each text. The texts follow each other in this order. */
 const LENGTHS = { body: 0x4c, footnotes: 0x50, heads: 0x54, comments: 0x5c, endnotes: 0x60, boxes: 0x64 } as const;
@@ -15,6 +15,7 @@ const LENGTHS = { body: 0x4c, footnotes: 0x50, heads: 0x54, comments: 0x5c, endn
 const LISTS = { pieces: 0x1a2, characters: 0xfa, paragraphs: 0x102, styles: 0xa2, fonts: 0x112 } as const;
 const LOOK = {
   deleted: 0x0800,
+  height: 0x2a48,
   symbol: 0x6a09,
   font: 0x4a4f,
   data: 0x6a03,
@@ -26,6 +27,7 @@ const LOOK = {
   /** What comes before it was so until somebody has changed it, and Word has marked the change. */
   changed: 0x2664,
 } as const;
+const HEIGHTS = [undefined, "superscript", "subscript"] as const;
 /** The formatting of a paragraph can be too long for its table. It is then stored in `data`. */
 const ELSEWHERE = [0x6645, 0x6646];
 const PAGE = 512;
@@ -44,7 +46,7 @@ export interface OldWordFile {
   deleted: Set<number>;
   inTable: Set<number>;
   rowEnds: Map<number, CellEdge[]>;
-  /** The signs that stand for characters of symbol fonts. */
+  /** The signs that stand for characters of symbol fonts, and for raised and lowered numbers. */
   symbols: Map<number, string>;
   /** The symbol fonts in which texts are written. */
   fonts: Map<number, string>;
@@ -119,6 +121,12 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
     for (const [look, value] of eachLook(looks, data)) {
       const note = noteOf(file, look, value, fonts);
       if (note) for (const place of placesOf(from, to)) note(place);
+      const height = look === LOOK.height && HEIGHTS[value[0]!];
+      if (!height) continue;
+      const places = placesOf(from, to);
+      const shown = toSmallSigns(places.map((place) => file.text[place]).join(""), height);
+      for (const [index, place] of places.entries())
+        if (shown[index] !== file.text[place]) file.symbols.set(place, shown[index]!);
     }
   }
   const listed: ListedParagraph[] = [];

@@ -115,6 +115,12 @@ test("ticks are signs of their own fonts", () => {
   expect(oldWordText(file)).toBe("☑是☐否");
 });
 
+test("raised and lowered numbers are read as such", () => {
+  const [raised, lowered] = [1, 2].map((height) => Buffer.of(0x48, 0x2a, height));
+  const characters: [number, Buffer?][] = [[2], [2, raised], [1], [1, lowered], [1], [3, raised], [1]];
+  expect(oldWordText(oldWordOf("10-5H2O[1]\r", { characters }))).toBe("10⁻⁵H₂O[1]");
+});
+
 test("a document is read that has another one in it, or names places that don't exist", () => {
   const outer = read(oldWordOf("合同\r"), { type: "buffer" });
   utils.cfb_add(outer, "/ObjectPool/_1/WordDocument", Buffer.alloc(600));
