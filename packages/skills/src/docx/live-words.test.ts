@@ -196,10 +196,11 @@ test("a link whose words are others is named", () => {
   expect(write("请参阅出入库规定。")).toBe("");
 });
 
-test("words within the mark of a text box aren't written beside it", () => {
+test("words within the mark of a text box are written into it, and never beside it", () => {
   const box = `<w:r><w:pict><w:txbxContent>${paragraph(run("凭票入场"))}</w:txbxContent></w:pict></w:r>`;
   const write = (text: string) => change(paragraph(run("说明："), box), { op: "text", block: 1, with: text }).text;
-  expect(() => write("Note: [文本框：Tickets only]")).toThrow("文本框里的字用 replace 改");
+  expect(write("Note: [文本框：Tickets only]")).toContain("[1] Note: [文本框：Tickets only]\n");
+  expect(() => write("[文本框：Tickets] [文本框：only]")).toThrow("文本框里的字用 replace 改");
   expect(write("请看说明：[文本框：凭票入场]")).toContain("[1] 请看说明：[文本框：凭票入场]\n");
 });
 

@@ -45,6 +45,7 @@ const UNKNOWN_FORMULA = /\[公式\d+[：:]/;
 const NUMBERED = /^(\[\p{L}+\d+\])+/u;
 /** A text box, a chart or a diagram, with its words. */
 const DRAWN = /\[(文本框|图表|图示)：/;
+const BOX = /\[文本框：((?:[^[\]]|\[[^[\]]*\])*)\]/g;
 const MUST_STAY = /^(脚注|尾注|公式)/;
 
 export type Words = ReturnType<typeof createWords>;
@@ -77,6 +78,22 @@ export function createWords(document: WordDocument) {
     }
   }
 
+  /** Words within the marks of text boxes belong into these, and into their copies for old programs. Returns the other words. */
+  function writeBoxes(paragraph: Element, text: string): string {
+    const own = descendants(paragraph, "w:txbxContent").filter(
+      (box) => closest(box, "w:p") === paragraph && partText(box),
+    );
+    const copies = own.filter((box) => closest(box, "mc:Fallback"));
+    const shown = own.filter((box) => !copies.includes(box));
+    const marks = Array.from(text.matchAll(BOX));
+    const isClear = marks.length === shown.length && [0, shown.length].includes(copies.length);
+    if (!isClear || marks.some(([, inner]) => MARK.test(inner!))) return text;
+    for (const [index, [mark, inner]] of marks.entries())
+      if (mark !== partText(shown[index]!))
+        for (const box of [shown[index], copies[index]]) if (box) words.writeCell(box, inner!);
+    return text.replace(BOX, "");
+  }
+
   function write(paragraph: Element, given: string, dropped: readonly string[] = []): void {
     acceptChanges(paragraph);
     release(paragraph);
@@ -86,7 +103,7 @@ export function createWords(document: WordDocument) {
     }
     const keepsLines = !hasLayout(paragraph);
     const comments = descendants(paragraph, "w:commentReference");
-    let text = withoutDrawings(paragraph, partText, given);
+    let text = withoutDrawings(paragraph, partText, writeBoxes(paragraph, given));
     // Its comments stay at the words that they are about.
     if (keepsLines)
       for (const [name, node] of nodes) if (comments.includes(node)) text = text.replaceAll(`[${name}]`, "");
@@ -138,7 +155,7 @@ export function createWords(document: WordDocument) {
     return [...nodes].find(([name, node]) => MUST_STAY.test(name) && between.includes(node))?.[0];
   }
 
-  return {
+  const words = {
     write,
     written,
     /** Copies a paragraph with its formatting but with another text. Pictures, notes and fields aren't copied. */
@@ -237,6 +254,7 @@ export function createWords(document: WordDocument) {
         );
     },
   };
+  return words;
 }
 
 /**
