@@ -8,18 +8,13 @@ import { attribute, child, childElements } from "@velmora/documents/xml.ts";
 /** Excel can't open a file with a longer list. */
 const LONGEST_LIST = 255;
 
-const isChinese = (text: string) => /\p{Script=Han}/u.test(text);
-
-/** `replaced` has the new texts of cells by their old ones. */
-export function translateChoices(workbook: Workbook, replaced: ReadonlyMap<string, string>): void {
-  for (const sheet of replaced.size > 1 ? workbook.sheets : [])
+/** `given` has the new texts of cells by their old ones. */
+export function translateChoices(workbook: Workbook, given: ReadonlyMap<string, string>): void {
+  for (const sheet of given.size > 1 ? workbook.sheets : [])
     for (const rule of childElements(child(sheet.root, "x:dataValidations"), "x:dataValidation")) {
       const list = child(rule, "x:formula1");
       const words = /^"(.+)"$/.exec(list?.textContent ?? "")?.[1]?.split(",") ?? [];
-      const translated = words.map((word) => {
-        const given = replaced.get(word.trim()) ?? word;
-        return isChinese(given) === isChinese(word) ? word : given;
-      });
+      const translated = words.map((word) => given.get(word.trim()) ?? word);
       const changed = translated.filter((word, at) => word !== words[at]);
       const text = translated.join();
       // Cells have rather got another value where one word has changed, several became the same, or some are still chosen.

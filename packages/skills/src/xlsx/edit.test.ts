@@ -190,7 +190,7 @@ test("new amounts look like those of their column, but keep their decimals", () 
   ]);
 });
 
-test("formulas that look for a word are told if all cells have got another one", () => {
+test("formulas that look for a word are told if it was translated everywhere", () => {
   const rows = [
     ["批次", "结论"],
     ["A1", "合格"],
@@ -202,8 +202,8 @@ test("formulas that look for a word are told if all cells have got another one",
       { op: "addSheet", name: "抽检", rows },
       { op: "set", sheet: "抽检", cell: "B2", value: values },
     ]).join();
-  expect(change(["Passed"], ["Passed"])).toContain("已经没有哪一格是“合格”，抽检!B4 的公式还在找");
-  expect(change(["不合格"])).not.toContain("还在找");
+  expect(change(["Passed"], ["Passed"])).toContain("“合格”都翻译了，抽检!B4 的公式还在找原来的词");
+  expect(change(["不合格"], ["不合格"])).not.toContain("还在找");
 });
 
 test.each([

@@ -56,15 +56,20 @@ test("rows are high enough for all written lines", () => {
   expect(Number(rows.get(2)?.attributes.ht)).toBe(47);
 });
 
-test("a longer text goes on in a new line where it would end at the next cell", () => {
+test("a translation goes on in a new line where it would end at the next cell", () => {
   const workbook = new Workbook(blankWorkbook());
   const set = (cell: string, value: string | string[][]) =>
     changeWorkbook(workbook, [{ op: "set", sheet: "表", cell, value }]);
   changeWorkbook(workbook, [{ op: "addSheet", name: "表" }]);
+  const sheet = workbook.sheet("表");
+  const areWrapped = () => [1, 2].map((column) => workbook.styles.isWrapped(sheet.cell(1, column)?.style));
+  set("A1", [["待定", "八小时"]]);
+  // A form stays as it is when somebody fills it in.
+  set("A1", [["等待质量部的复查", "八小时"]]);
+  expect(areWrapped()).toEqual([false, false]);
   set("A1", [["质量部", "八小时"]]);
   set("A1", [["Quality management", "eight hours and more"]]);
-  const sheet = workbook.sheet("表");
-  expect([1, 2].map((column) => workbook.styles.isWrapped(sheet.cell(1, column)?.style))).toEqual([true, false]);
+  expect(areWrapped()).toEqual([true, false]);
   expect(sheet.width(1)).toBeGreaterThan("management".length);
   expect(Number(sheet.rows.get(1)?.attributes.ht)).toBeGreaterThan(30);
 });

@@ -32,14 +32,14 @@ const SHARE = /率|占比|比例|%|同比|环比|增幅|涨幅|增速/;
 /** The room of a picture in a cell, in letters and lines. */
 const PICTURE = { width: 12, lines: 4 };
 /** So many letters fit beside each other on a sheet of paper. */
-const PAGE_WIDTH = 95;
+export const PAGE_WIDTH = 95;
 /** The height of a line of text, and the smallest height of a row, in points. */
 const LINE_HEIGHT = 14;
 const ROW_HEIGHT = 19;
 /** That of a row that says nothing else. */
-const USUAL_HEIGHT = 15;
+export const USUAL_HEIGHT = 15;
 /** Excel has no higher rows. */
-const HIGHEST_ROW = 409;
+export const HIGHEST_ROW = 409;
 
 /** `total` says that the last row sums up. */
 export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total = false): void {
@@ -178,70 +178,37 @@ function dressColumns(
 const countLines = (text: string) =>
   text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / (WIDEST - 3))), 0);
 
-/**
- * Makes room for a text that takes more lines than the `old` one, as Excel does when somebody breaks a line in a cell. Words
- * that were whole, and would now end at the next cell, go on in a new line.
- */
+/** Makes room for a text that takes more lines than the `old` one, as Excel does when somebody breaks a line in a cell. */
 export function showLines(workbook: Workbook, sheet: Sheet, row: number, column: number, old: string): void {
   const { styles } = workbook;
   const cell = sheet.editCell(row, column);
   const text = workbook.text(cell);
-  const hasMoreLines = text.split("\n").length > old.split("\n").length;
-  if (hasMoreLines) cell.style = styles.change(cell.style ?? 0, { wrap: true });
-  const size = styles.size(cell.style);
-  // Widths are those of letters with 11 points.
-  const widthOf = (line: string) => (textWidth(line) * size) / 11;
-  if (!styles.isWrapped(cell.style) && (!old || widthOf(text) <= sheet.width(column))) return;
+  if (text.split("\n").length > old.split("\n").length) cell.style = styles.change(cell.style ?? 0, { wrap: true });
   const { attributes } = sheet.editRow(row);
-  const own = { left: column, right: column, bottom: row };
-  const merged = sheet.mergedAreas().map((area) => readArea(area, row));
-  const joined = merged.find((area) => isInside(area, row, column));
-  const { left, right, bottom } = joined ?? own;
-  let width = 0;
-  for (let at = left; at <= right; at++) width += sheet.width(at);
-  if (!styles.isWrapped(cell.style)) {
-    const isEnded = joined !== undefined || workbook.text(sheet.cell(row, right + 1)) !== "";
-    // Chinese words are as wide as their column more often than their translations.
-    if (!isEnded || widthOf(old) > width * 1.1 || widthOf(text) <= width) return;
-    cell.style = styles.change(cell.style ?? 0, { wrap: true });
-  }
-  const longest = Math.max(...(text.match(/\p{Script=Latin}+/gu) ?? [""]).map(widthOf));
-  if (old && !joined && longest > width) width = widenFor(sheet, row, column, longest * 1.1 + 1);
-  let below = 0;
-  for (let at = row + 1; at <= bottom; at++) below += Number(sheet.rows.get(at)?.attributes.ht ?? USUAL_HEIGHT);
-  // A cell has some room at its sides.
-  const count = (all: string) => all.split("\n").reduce((sum, line) => sum + linesOf(line, width * 0.9, widthOf), 0);
+  // Without a height, programs find one themselves.
+  if (attributes.ht === undefined || !styles.isWrapped(cell.style)) return;
+  const { width, below } = roomOf(sheet, row, column);
+  const size = styles.size(cell.style);
+  // Words that don't fit leave the end of a line free. Widths are those of letters with 11 points.
+  const letters = (width * 0.9 * 11) / size;
+  const count = (all: string) =>
+    all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / letters)), 0);
   const lines = count(text);
   // Somebody else's rows may just be high enough, and a form has to stay on its page.
-  const isCut = Number(attributes.ht ?? USUAL_HEIGHT) + below < lines * size * 1.3;
+  const isCut = Number(attributes.ht) + below < lines * size * 1.3;
   if (lines > count(old) && isCut) attributes.ht = String(Math.min(lines * size * 1.4 + 5 - below, HIGHEST_ROW));
 }
 
-/** Words that don't fit go on in the next line, and the longest are torn. Chinese text may break everywhere. */
-function linesOf(text: string, room: number, widthOf: (text: string) => number): number {
-  let lines = 1;
-  let used = 0;
-  for (const word of text.split(/(?<=[\s\p{Script=Han}])/u)) {
-    const width = widthOf(word.trimEnd());
-    if (used > 0 && used + width > room) {
-      lines++;
-      used = 0;
-    }
-    lines += Math.max(Math.ceil(width / room) - 1, 0);
-    used += widthOf(word);
-  }
-  return lines;
-}
-
-/** Widens a column for a long word in a row, unless the row's last cell would then leave the printed page. */
-function widenFor(sheet: Sheet, row: number, column: number, width: number): number {
-  const own = sheet.width(column);
-  const last = Math.max(...sheet.editRow(row).cells.keys());
-  let all = 0;
-  for (let at = 1; at <= last; at++) all += sheet.width(at);
-  if (all <= PAGE_WIDTH && all - own + width > PAGE_WIDTH) return own;
-  sheet.setWidth(column, width);
-  return width;
+/** How wide a cell is, and how high its rows are below the first one. Both may be merged. */
+export function roomOf(sheet: Sheet, row: number, column: number) {
+  const merged = sheet.mergedAreas().map((area) => readArea(area, row));
+  const joined = merged.find((area) => isInside(area, row, column));
+  const { left, right, bottom } = joined ?? { left: column, right: column, bottom: row };
+  let width = 0;
+  for (let at = left; at <= right; at++) width += sheet.width(at);
+  let below = 0;
+  for (let at = row + 1; at <= bottom; at++) below += Number(sheet.rows.get(at)?.attributes.ht ?? USUAL_HEIGHT);
+  return { width, below, right, isMerged: joined !== undefined };
 }
 
 const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);

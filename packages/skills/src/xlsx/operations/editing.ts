@@ -27,7 +27,7 @@ export class Editing {
   readonly #pivots: PivotData;
   readonly #formulas = new Set<Cell>();
   readonly #fixed = new Map<Cell, string>();
-  readonly #replaced = new Map<string, string>();
+  readonly #translated = new Map<string, string>();
   readonly #later: (() => void)[] = [];
   readonly #records = new Map<Sheet, Set<Row>>();
   #groups: string[] = [];
@@ -86,9 +86,9 @@ export class Editing {
     this.#fixed.set(cell, cell.formula!);
   }
 
-  /** A cell gets another text. Only after the last operation it shows whether the old one is left somewhere. */
-  noteReplaced(old: string, text: string): void {
-    this.#replaced.set(old, text);
+  /** Only after the last operation it shows whether the old text is left somewhere. */
+  noteTranslated(old: string, text: string): void {
+    this.#translated.set(old, text);
   }
 
   /** Called after the last operation. */
@@ -97,7 +97,7 @@ export class Editing {
     this.#groups = addGroups(this, this.#records);
     this.settle();
     keepColumnFormulas(this.workbook, (cell) => this.#formulas.has(cell));
-    translateChoices(this.workbook, this.#replaced);
+    translateChoices(this.workbook, this.#translated);
     refreshCharts(this.workbook);
   }
 
@@ -114,7 +114,7 @@ export class Editing {
     return [
       ...this.#groups,
       ...this.#reportFixed(),
-      ...tellSought(this.workbook, new Set(this.#replaced.keys())),
+      ...tellSought(this.workbook, this.#translated),
       ...this.#reportWritten(),
       ...this.#recalculation.report(),
       ...this.#pivots.refresh(),

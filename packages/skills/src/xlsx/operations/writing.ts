@@ -16,6 +16,7 @@ import { listAbove } from "../below-total.ts";
 import { sumsUp } from "../record-formulas.ts";
 import { holdsRatios, isBelowData } from "../table.ts";
 import { showLines } from "../table-look.ts";
+import { fitTranslation, isTranslation } from "../translated-cells.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
 import { formatOfResult } from "./result-format.ts";
@@ -52,12 +53,14 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   const moment = isText ? undefined : readMoment(given, workbook.from1904);
   const percentage = percentFormat(given);
   const old = workbook.text(cell);
-  if (old && given && given !== old) editing.noteReplaced(old, given);
   // An empty text would make an error of each calculation with the cell.
   workbook.setValue(cell, moment?.value ?? (percentage ? readNumber(given) : given.replace(/^'/, "") || undefined));
   const numberFormat = percentage ?? (moment && isShown(moment.value, isTime, own) ? undefined : moment?.numberFormat);
   if (numberFormat) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
-  if (given.length > old.length) showLines(workbook, sheet, row, column, old);
+  if (isTranslation(old, given)) {
+    editing.noteTranslated(old, given);
+    fitTranslation(workbook, sheet, row, column, old);
+  } else if (given.length > old.length) showLines(workbook, sheet, row, column, old);
 }
 
 /**
