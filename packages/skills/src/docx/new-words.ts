@@ -87,7 +87,8 @@ export function createWords(document: WordDocument) {
     const shown = own.filter((box) => !copies.includes(box));
     const marks = Array.from(text.matchAll(BOX));
     const isClear = marks.length === shown.length && [0, shown.length].includes(copies.length);
-    if (!isClear || marks.some(([, inner]) => MARK.test(inner!))) return text;
+    // A formula or picture can't be in the copy as well.
+    if (!isClear || marks.some(([, inner]) => /\[\p{L}+\d/u.test(inner!))) return text;
     for (const [index, [mark, inner]] of marks.entries())
       if (mark !== partText(shown[index]!))
         for (const box of [shown[index], copies[index]]) if (box) words.writeCell(box, inner!);

@@ -225,9 +225,9 @@ interface Piece {
   like: Element;
 }
 
-/** What parts the fields of a line and their names: a colon, but not that of an address or a time, and wide blanks. */
+/** What parts the fields of a line and their names: a colon, but not that of an address or a time, and wide blanks behind a word. */
 const findEdges = (text: string) =>
-  Array.from(text.matchAll(/(?<!\d)[:：](?!\/\/)|[:：](?![\d/])|[^\S\n]{2,}/g), ({ 0: sign, index: start }) => ({
+  Array.from(text.matchAll(/(?<!\d)[:：](?!\/\/)|[:：](?![\d/])|(?<=\S)[^\S\n]{2,}/g), ({ 0: sign, index: start }) => ({
     start,
     length: sign.length,
     isColon: sign.trim() !== "",
