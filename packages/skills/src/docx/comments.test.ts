@@ -10,6 +10,7 @@ import {
   Packer,
   Paragraph,
   SimpleField,
+  Tab,
   Table,
   TableCell,
   TableRow,
@@ -74,6 +75,25 @@ test.each([
 ])("in the paragraph %s, a comment stands at the words that it is about", (text, words) => {
   const written = change(contract, { op: "text", block: 1, with: text });
   expect(read(written)).toContain(`批注0（王律师，关于“${words}”）`);
+});
+
+test("words in one run with the mark of a comment are neither moved nor doubled", async () => {
+  const parts = [
+    new CommentRangeStart(0),
+    new TextRun("甲方"),
+    new CommentRangeEnd(0),
+    new TextRun("付款，"),
+    new TextRun({ children: ["九十日内", new CommentReference(0), new Tab()] }),
+  ];
+  const bytes = await Packer.toBuffer(
+    new Document({
+      comments: { children: [{ id: 0, children: [new Paragraph("太长了")] }] },
+      sections: [{ children: [new Paragraph({ children: parts })] }],
+    }),
+  );
+  expect(read(change(bytes, { op: "text", block: 1, with: "甲方付款，六十日内" }))).toContain(
+    "[1] 甲方[批注0]付款，六十日内\n",
+  );
 });
 
 test("an answer belongs to its comment, also where comments had no ids, and goes with it", () => {
