@@ -43,6 +43,12 @@ test("rows are high enough for all written lines", () => {
   ]);
   const { rows } = workbook.sheet("表");
   expect([2, 3].map((row) => Number(rows.get(row)?.attributes.ht))).toEqual([33, 47]);
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "短", rows: [["标题"], ["12345678901234567890"]] },
+    { op: "format", sheet: "短", range: "A:A", width: 9 },
+    { op: "set", sheet: "短", cell: "A2", value: "两\n行" },
+  ]);
+  expect(Number(workbook.sheet("短").rows.get(2)?.attributes.ht)).toBeGreaterThan(30);
   // A translation is longer, also where it breaks no further line.
   workbook.sheet("表").setWidth(1, 20);
   changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "A2", value: "First, look at it closely\nThen write" }]);

@@ -183,7 +183,8 @@ export function showLines(workbook: Workbook, sheet: Sheet, row: number, column:
   const { styles } = workbook;
   const cell = sheet.editCell(row, column);
   const text = workbook.text(cell);
-  if (text.split("\n").length > old.split("\n").length) cell.style = styles.change(cell.style ?? 0, { wrap: true });
+  const isBroken = text.split("\n").length > old.split("\n").length;
+  if (isBroken) cell.style = styles.change(cell.style ?? 0, { wrap: true });
   const { attributes } = sheet.editRow(row);
   // Without a height, programs find one themselves.
   if (attributes.ht === undefined || !styles.isWrapped(cell.style)) return;
@@ -196,7 +197,8 @@ export function showLines(workbook: Workbook, sheet: Sheet, row: number, column:
   const lines = count(text);
   // Somebody else's rows may just be high enough, and a form has to stay on its page.
   const isCut = Number(attributes.ht) + below < lines * size * 1.3;
-  if (lines > count(old) && isCut) attributes.ht = String(Math.min(lines * size * 1.4 + 5 - below, HIGHEST_ROW));
+  if ((isBroken || lines > count(old)) && isCut)
+    attributes.ht = String(Math.min(lines * size * 1.4 + 5 - below, HIGHEST_ROW));
 }
 
 /** How wide a cell is, and how high its rows are below the first one. Both may be merged. */

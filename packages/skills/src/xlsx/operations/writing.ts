@@ -60,7 +60,7 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   if (isTranslation(old, given)) {
     editing.noteTranslated(old, given);
     fitTranslation(workbook, sheet, row, column, old);
-  } else if (given.length > old.length) showLines(workbook, sheet, row, column, old);
+  } else if (given.length > old.length || given.includes("\n")) showLines(workbook, sheet, row, column, old);
 }
 
 /**
