@@ -48,7 +48,10 @@ test("rows are high enough for all written lines", () => {
     { op: "format", sheet: "短", range: "A:A", width: 9 },
     { op: "set", sheet: "短", cell: "A2", value: "两\n行" },
   ]);
-  expect(Number(workbook.sheet("短").rows.get(2)?.attributes.ht)).toBeGreaterThan(30);
+  const { rows: short } = workbook.sheet("短");
+  expect(Number(short.get(2)?.attributes.ht)).toBeGreaterThan(30);
+  changeWorkbook(workbook, [{ op: "set", sheet: "短", cell: "A1", value: "2026-03-01" }]);
+  expect(Number(short.get(1)?.attributes.ht)).toBe(24);
   // A translation is longer, also where it breaks no further line.
   workbook.sheet("表").setWidth(1, 20);
   changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "A2", value: "First, look at it closely\nThen write" }]);

@@ -57,6 +57,8 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   workbook.setValue(cell, moment?.value ?? (percentage ? readNumber(given) : given.replace(/^'/, "") || undefined));
   const numberFormat = percentage ?? (moment && isShown(moment.value, isTime, own) ? undefined : moment?.numberFormat);
   if (numberFormat) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+  // Days and numbers stay on one line.
+  if (typeof workbook.value(cell) !== "string") return;
   if (isTranslation(old, given)) {
     editing.noteTranslated(old, given);
     fitTranslation(workbook, sheet, row, column, old);
