@@ -58,6 +58,7 @@ export function isAboutFraction(node: Element): boolean {
 export function formulaText(formula: Element): string {
   return childElements(formula).reduce((before, node, index, nodes) => {
     const { localName: name, textContent } = node;
+    if (isElement(node, "w:del") || isElement(node, "w:moveFrom")) return before;
     if (isElement(node, "m:t")) return before + (textContent ?? "");
     const form = isElement(node, `m:${name}`) ? FORMS[name!] : undefined;
     const part: Parts = (name) => {

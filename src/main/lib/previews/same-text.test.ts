@@ -146,7 +146,7 @@ const WORD: Case[] = [
     "a formula",
     line(
       text("均值"),
-      "<m:oMath><m:bar><m:e><m:r><m:t>x</m:t></m:r></m:e></m:bar><m:f><m:num><m:r><m:t>a+b</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f></m:oMath>",
+      "<m:oMath><m:bar><m:e><m:r><m:t>x</m:t></m:r></m:e></m:bar><w:del><m:r><m:t>3</m:t></m:r></w:del><m:f><m:num><m:r><m:t>a+b</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f></m:oMath>",
     ),
     ["均值", "x\u0305(a+b) 2"],
   ],
