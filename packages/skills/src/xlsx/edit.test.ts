@@ -190,6 +190,20 @@ test("new amounts look like those of their column, but keep their decimals", () 
   ]);
 });
 
+test("a total shows the decimals that a column of whole numbers gets", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const rows = [
+    ["月份", "吨数"],
+    ["一月", 12],
+    ["二月", 15],
+    ["合计", "=SUM(B2:B3)"],
+  ];
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows, total: true }]);
+  changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "B2", value: 12.5 }]);
+  const formats = [2, 3, 4].map((row) => workbook.styles.numberFormat(workbook.sheet("表").cell(row, 2)?.style));
+  expect(formats).toEqual(["#,##0.00", "#,##0", "#,##0.00"]);
+});
+
 test("formulas that look for a word are told if it was translated everywhere", () => {
   const rows = [
     ["批次", "结论"],

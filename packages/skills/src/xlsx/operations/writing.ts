@@ -1,5 +1,6 @@
 // Writes an agent's values into cells, and warns of those that were probably meant differently.
 import { type Area, cellName, readArea } from "@velmora/documents/workbook/addresses.ts";
+import type { Cell } from "@velmora/documents/workbook/cells.ts";
 import { isDateFormat, isTimeFormat } from "@velmora/documents/workbook/formats.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import {
@@ -13,6 +14,7 @@ import {
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../../shared/commands.ts";
 import { listAbove } from "../below-total.ts";
+import { isEmptyRow } from "../new-records.ts";
 import { sumsUp } from "../record-formulas.ts";
 import { holdsRatios, isBelowData } from "../table.ts";
 import { showLines } from "../table-look.ts";
@@ -41,9 +43,7 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
     // Dates are given as texts, so this is an ordinary number, even if the cells above contain dates.
     if (cell.style === look && workbook.isDate(cell))
       cell.style = workbook.styles.change(look ?? 0, { numberFormat: "General" });
-    const shown = workbook.styles.numberFormat(cell.style);
-    if (typeof given === "number" && !Number.isInteger(given) && isForWhole(workbook, sheet, row, column, shown))
-      cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat: `${shown}.00` });
+    if (typeof given === "number" && !Number.isInteger(given)) showDecimals(workbook, sheet, row, column);
     return;
   }
   const own = workbook.styles.numberFormat(cell.style);
@@ -66,22 +66,26 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
 }
 
 /**
- * Whether a cell shows no decimals because the numbers above it have none. 12.5 would read 13 there. Elsewhere, people want
- * amounts to be rounded.
+ * Where a column has only whole numbers, its cells show no decimals: 12.5 would read 13 there, and the total would be that of
+ * other numbers. Elsewhere, people want amounts to be rounded.
  */
-function isForWhole(workbook: Workbook, sheet: Sheet, row: number, column: number, format: string): boolean {
-  if (!/^(#,##)?0$/.test(format)) return false;
-  const cells = Array.from({ length: Math.min(row - 1, MOST_ABOVE) }, (_, index) =>
-    sheet.cell(row - 1 - index, column),
-  );
-  const numbers = cells
-    .filter((cell) => workbook.styles.numberFormat(cell?.style) === format)
-    .map((cell) => workbook.value(cell))
-    .filter((value) => typeof value === "number");
-  return numbers.length > 0 && numbers.every(Number.isInteger);
+function showDecimals(workbook: Workbook, sheet: Sheet, row: number, column: number): void {
+  const cell = sheet.editCell(row, column);
+  const format = workbook.styles.numberFormat(cell.style);
+  if (!/^(#,##)?0$/.test(format)) return;
+  const alike: Cell[] = [];
+  for (const step of [-1, 1])
+    for (let at = row + step; Math.abs(at - row) <= MOST_BESIDE && !isEmptyRow(sheet, at); at += step) {
+      const other = sheet.cell(at, column);
+      if (other && workbook.styles.numberFormat(other.style) === format) alike.push(other);
+    }
+  const numbers = alike.map((one) => workbook.value(one)).filter((value) => typeof value === "number");
+  if (numbers.length === 0 || !numbers.every(Number.isInteger)) return;
+  for (const one of [cell, ...alike.filter(({ formula }) => formula !== undefined)])
+    one.style = workbook.styles.change(one.style ?? 0, { numberFormat: `${format}.00` });
 }
 
-const MOST_ABOVE = 100;
+const MOST_BESIDE = 100;
 
 const LAST_NAMES = 20;
 
