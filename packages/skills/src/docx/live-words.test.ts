@@ -307,7 +307,7 @@ test("a typed indent stays, which isn't shown, and so does the room above a line
       .replace(/<.*?>/g, "");
   expect(write(run("　　本批采购水泵。"), "本次采购水泵。")).toBe("　　本次采购水泵。");
   expect(write(run("　　本批采购水泵。"), "　　本次采购水泵。")).toBe("　　本次采购水泵。");
-  expect(write(`<w:r><w:tab/></w:r>${run("附件")}`, "附件二")).toBe("\t附件二");
+  expect(write(`<w:r><w:lastRenderedPageBreak/><w:tab/></w:r>${run("附件")}`, "附件二")).toBe("\t附件二");
   expect(write(run("　　　", '<w:u w:val="single"/>') + run("学校"), "实验学校")).toBe("实验学校");
   const cell = `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${paragraph()}${paragraph(run("签字："))}</w:tc></w:tr></w:tbl>`;
   const signed = change(cell + paragraph(), { op: "cell", block: 1, row: 1, column: 1, with: "签名：" });

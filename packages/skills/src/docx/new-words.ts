@@ -282,6 +282,9 @@ function withoutDrawings(paragraph: Element, shownText: (part: Element) => strin
   return own;
 }
 
+/** Word notes where its pages have begun. */
+const UNSEEN = /^(rPr|lastRenderedPageBreak)$/;
+
 /**
  * Many indent by typing blanks or tabs. The reader doesn't show them, so new texts lack them. Underlined ones are a place for
  * words, unless the same ones follow.
@@ -293,7 +296,7 @@ function typedIndent(paragraph: Element, text: string): Element | undefined {
   const [first] = words.join("").trimStart();
   if (!first || /^\s/.test(text) || (child(look, "w:u") && text[0] !== first)) return undefined;
   const indent: Element[] = [];
-  for (const part of runs.flatMap((run) => childElements(run).filter((one) => !isElement(one, "w:rPr")))) {
+  for (const part of runs.flatMap((run) => childElements(run).filter(({ localName }) => !UNSEEN.test(localName!)))) {
     const [blanks = ""] = isElement(part, "w:t") ? /^\s*/.exec(part.textContent!)! : [];
     if (isElement(part, "w:tab")) indent.push(part.cloneNode(true) as Element);
     else if (blanks) indent.push(create(part, "w:t", { "xml:space": "preserve" }, blanks));
