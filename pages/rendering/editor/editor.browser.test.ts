@@ -457,6 +457,8 @@ describe("the rich editor on the screen", () => {
       ["| a |\n| - |\n| 乙丙 |", "乙", "Enter", "| a |\n| - |\n| 又乙<br>丙 |", "| a |\n| - |\n| 又乙<br>她丙 |"],
       ["```\na\nb\n```", "b", "", "```\na\nx\nb\n```", "```\na\nx\nb她\n```"],
       ["```\na\nb\n```", "b", "", "```\na\n```", "```\na她\n```"],
+      ["1. 甲\n2. 乙丙", "乙", "", "3. 甲\n4. 乙丙", "3. 甲\n4. 乙她丙"],
+      ["甲\n\n乙丙", "乙", "", "甲\n\n## 乙丙", "甲\n\n## 乙她丙"],
       // Without its link, one more address is shown as text.
       ["[a]乙\n\n[a]: x\n[c]: y", "a", "Backspace", "乙又\n\n[a]: x\n[c]: y", "她乙又\n\n[a]: x\n[c]: y"],
     ];
