@@ -149,10 +149,24 @@ test.each<[string, Rows]>([
     ],
   ],
   [
+    "as numbers beside repeated names ",
+    [
+      ["East", "Pen", 10],
+      ["East", "Pen", 20],
+      ["East", "Pen Total", 30],
+      ["East Total", null, 30],
+      ["West", "Pen", 5],
+      ["West", "Pen Total", 5],
+      ["West Total", null, 5],
+      ["Grand Total", null, 35],
+    ],
+  ],
+  [
     "as numbers ",
     [
       ["East", "Pen", 10],
       [null, null, 20],
+      [null, "Pen Total", 30],
       ["East Total", null, 30],
       ["West", "Pen", 5],
       ["West Total", null, 5],
