@@ -377,11 +377,19 @@ const longestOf = (nodes: readonly Element[]) =>
     undefined,
   );
 
-/** Without the words that stand out in bold or as links, unless little else is there. */
+/** Without the words that stand out in bold, underlined or as links, unless little else is there. */
 function plainest(nodes: readonly Element[], kind: Kind, apart: readonly Element[]): readonly Element[] {
-  const plain = nodes.filter((node) => !isBold(node, kind) && !linkOf(node, kind) && !apart.includes(node));
+  const plain = nodes.filter(
+    (node) => !isBold(node, kind) && !isUnderlined(node, kind) && !linkOf(node, kind) && !apart.includes(node),
+  );
   const count = (list: readonly Element[]) => list.reduce((sum, node) => sum + countSigns(node), 0);
   return count(plain) * 3 >= count(nodes) ? plain : nodes;
+}
+
+function isUnderlined(node: Element, kind: Kind): boolean {
+  const look = childElements(closest(node, `${kind}:r`), `${kind}:rPr`)[0];
+  const line = kind === "a" ? attribute(look, "u") : attribute(childElements(look, "w:u")[0], "w:val");
+  return line !== undefined && line !== "none";
 }
 
 function isBold(node: Element, kind: Kind): boolean {
