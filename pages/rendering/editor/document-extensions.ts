@@ -100,7 +100,12 @@ const WIDENED: Record<string, (extension: AnyExtension) => AnyExtension> = {
         return { ...this.parent?.(), Enter: () => isInCell() && this.editor.commands.setHardBreak() };
       },
     }),
-  listItem: (item) => (item as Node).extend({ content: "block+" }),
+  listItem: (item) =>
+    (item as Node).extend({
+      content: "block+",
+      // The number, unless it is one more than the previous one.
+      addAttributes: () => ({ value: { default: null, keepOnSplit: false } }),
+    }),
 };
 
 const MarkdownKit = StarterKit.extend({

@@ -59,12 +59,14 @@ function toBlock(node: Node): Tree.BlockContent {
   const { attrs, children } = node;
   if (isList(node)) {
     const ordered = node.type.name === "orderedList" || attrs.ordered === true;
+    let number = attrs.start - 1;
+    const numbers = children.map((item) => (number = item.attrs.value ?? number + 1));
     return {
       type: "list",
       ordered,
       start: ordered ? attrs.start : null,
       spread: false,
-      children: children.map(toItem),
+      children: children.map((item, index) => ({ ...toItem(item), data: { number: numbers[index] } as object })),
     };
   }
   switch (node.type.name) {
@@ -257,6 +259,12 @@ const gfm = gfmToMarkdown({ tablePipeAlign: false }).extensions!.map((extension)
   unsafe: extension.unsafe?.filter(({ character }) => !"@.:".includes(character)),
 }));
 
+/** The writer would count on from the list's first number. */
+const writeItem: Handle = (item: Tree.ListItem, list, ...place) => {
+  const { number } = item.data as { number: number };
+  return defaultHandlers.listItem(item, { ...(list as Tree.List), start: number, children: [item] }, ...place);
+};
+
 const OPTIONS: Options = {
   rule: "-",
   extensions: [...gfm, cjkFriendlyToMarkdown()],
@@ -267,6 +275,7 @@ const OPTIONS: Options = {
   ],
   handlers: {
     text: writeText,
+    listItem: writeItem,
     image: Object.assign(writeImage, { peek: () => "!" }),
     html: Object.assign(writeHtml, { peek: (node: Tree.Html) => node.value.charAt(0) }),
     inlineCode: Object.assign(writeCode, { peek: () => "`" }),

@@ -24,6 +24,7 @@ describe("Markdown that is read and written by an editor", () => {
     ["code in links and emphasis", "[`a  b`](x.md) **`c`** *d **e** f*"],
     ["aligned columns, bars and lines in cells", "| a | b |\n| :- | -: |\n| `c\\|d` $\\\\|e$ | f\\|g<br>h |"],
     ["footnotes and unused definitions", 'a[^1]\n\n[^1]: b\n    c\n\n[unused]: <x y> "t"\n[other]: z'],
+    ["numbers of an answer key", "6. B\n7. C\n9. A\n10. D\n1. E"],
     ["tasks among plain items and with numbers", "- [x] a\n- b\n- [ ]\n\n3. [ ] c\n4. \\[x] d"],
     ["items that begin with a quote or code", "- > a\n- ```js\n  b\n  ```"],
     ["lists that follow each other", "- a\n\n* b"],

@@ -1,4 +1,5 @@
 // Changes the parser's tokens before they are converted to the editor's HTML.
+import { isOwnNumber } from "@velmora/shared/utils/list-numbers.ts";
 import type { MarkdownIt, StateCore, Token } from "markdown-it";
 import { parseImageWidth } from "../html-to-markdown.ts";
 import { linkTarget } from "../markdown-escapes.ts";
@@ -7,6 +8,7 @@ import type { ReadOptions } from "./markdown-to-editor-html.ts";
 export function refineTokens({ core: { ruler } }: MarkdownIt): void {
   // Definitions of links are removed here instead, once it is known which of them are used.
   ruler.disable("strip_references");
+  ruler.before("inline", "numbers", keepNumbers);
   ruler.before("inline", "tasks", markTasks);
   ruler.before("inline", "indents", keepIndents);
   ruler.before("inline", "surplus_cells", keepSurplusCells);
@@ -37,6 +39,19 @@ function keepIndents({ tokens, src, env }: StateCore): void {
     if (type !== "paragraph_open" || level > 0) return;
     tokens[index + 1]!.content = /^\s*/.exec(lines[map![0]]!)![0] + tokens[index + 1]!.content;
   });
+}
+
+/** Markdown counts a list on from its first number, but the next ones may be meant as they stand. */
+function keepNumbers({ tokens }: StateCore): void {
+  const lists: number[] = [];
+  for (const token of tokens) {
+    if (token.type.endsWith("_list_open")) lists.push(Number.NaN);
+    if (token.type.endsWith("_list_close")) lists.pop();
+    if (token.type !== "list_item_open") continue;
+    const number = Number.parseInt(token.info, 10);
+    if (isOwnNumber(number, lists.pop()!)) token.attrSet("value", String(number));
+    lists.push(number);
+  }
 }
 
 /** Looks at the original text, because an escaped "\[ ]" isn't a checkbox, and neither is a link. */
