@@ -57,10 +57,14 @@ export function changeChart(file: OfficeFile, part: string, figures: Figures): s
   } else {
     notes.push("图表的数据不在文稿里，只改了显示的数字；在 PowerPoint 里更新链接会变回去");
   }
+  const wereWhole = series.map(isWhole);
   for (const [index, element] of series.entries()) showSeries(element, index, table, place);
   if (before === 1 && series.length > 1) dropOwnTitle(chart);
   placed.forEach(placeFigures);
-  showDecimals(chart, table);
+  if (wereWhole.every(Boolean)) showDecimals(chart, table.values);
+  else
+    for (const [index, element] of series.entries())
+      if (wereWhole[index]) showDecimals(element, [table.values[index]!]);
   notes.push(...freeScale(chart, table));
   return notes;
 }
@@ -263,14 +267,18 @@ function fill(
   holder.appendChild(create(holder, `c:${kind}Ref`, {}, create(holder, "c:f", {}, formula), cache));
 }
 
+/** If the old figures had decimals, a format without them is meant to round. */
+const isWhole = (series: Element) =>
+  descendants(child(series, "c:val")!, "c:v").every(({ textContent }) => Number.isInteger(Number(textContent)));
+
 /** With a format for whole numbers, 10.5 would be shown as 11. */
-function showDecimals(chart: Element, { names, labels, values }: Table): void {
-  const series = names.map((name, index) => {
-    return { name, labels, values: values[index]!.filter((value) => value !== undefined) };
+function showDecimals(holder: Element, values: Table["values"]): void {
+  const series = values.map((figures) => {
+    return { name: "", labels: [], values: figures.filter((value) => value !== undefined) };
   });
   const data: ChartData = { kind: "column", series };
   const decimals = (code: string) => code.split(".")[1]?.length ?? 0;
-  for (const format of descendants(chart, "c:numFmt")) {
+  for (const format of descendants(holder, "c:numFmt")) {
     const code = attribute(format, "formatCode") ?? "";
     const isPlain = /^(#,##)?0(\.0+)?$/.test(code);
     if (!isPlain || decimals(code) >= decimals(figureFormat(data))) continue;

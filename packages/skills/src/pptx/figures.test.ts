@@ -83,16 +83,22 @@ test.each([
   expect(formulas).toContain(data.length > 2 ? `'Sheet1'!$B$2:$B$${data.length}` : "'Sheet1'!$B$2");
 });
 
-test("new figures show their decimals in a chart that had none", async () => {
+test.each([
+  ["show their decimals in a chart that had none", [8, 7], [8.25, 10.5], ["#,##0.00"]],
+  ["are rounded as the old ones were", [8.4, 7.2], [8.25, 10.5], ["#,##0"]],
+  ["leave the amounts beside them whole", [8, 0.4], [9, 0.125], ["#,##0"]],
+  ["may be missing", [8, 7], [], ["#,##0"]],
+])("new figures %s", async (_, [old, rate], [first, second], formats) => {
+  const deck = await open(`\`\`\`chart 柱状图\n季度,金额,增长率\n一季度,${old},${rate}\n\`\`\``);
+  const [chart] = deck.file.list(/charts\/chart\d+\.xml$/);
+  const labels = () => descendants(deck.file.xml(chart!), "c:dLbls").flatMap((one) => descendants(one, "c:numFmt"));
+  for (const format of labels()) setAttribute(format, "formatCode", "#,##0");
   const data = [
-    ["季度", "2024"],
-    ["一季度", 8.25],
-    ["二季度", 10.5],
+    ["季度", "金额", "增长率"],
+    ["一季度", first ?? null, second ?? null],
   ];
-  const { file } = change(await open("```chart 柱状图\n季度,2024\n一季度,8\n```"), { op: "chart", ...place, data });
-  const [chart] = file.list(/charts\/chart\d+\.xml$/);
-  const labels = descendants(file.xml(chart!), "c:dLbls").flatMap((one) => descendants(one, "c:numFmt"));
-  expect(new Set(labels.map((format) => attribute(format, "formatCode")))).toEqual(new Set(["#,##0.00"]));
+  changeDeck(deck, [{ op: "chart", ...place, data }]);
+  expect([...new Set(labels().map((format) => attribute(format, "formatCode")))]).toEqual(formats);
 });
 
 test("if the scale was fixed for the old figures, it is extended for the new ones", async () => {

@@ -63,7 +63,7 @@ function decimalsOf({ series }: ChartData): number {
   if (largest >= 1000 && figures.every((figure) => Number.isInteger(figure) || figure >= 10)) return 0;
   const most = largest < 0.1 ? 2 * MOST_DECIMALS : MOST_DECIMALS;
   const decimals = figures.map((figure) => String(Number(figure.toFixed(most))).split(".")[1]?.length ?? 0);
-  return Math.max(...decimals);
+  return Math.max(0, ...decimals);
 }
 
 /** Writes a chart's figures. */
