@@ -199,9 +199,11 @@ test("a total shows the decimals that a column of whole numbers gets", () => {
     ["合计", "=SUM(B2:B3)"],
   ];
   changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows, total: true }]);
+  const formats = () => [2, 3, 4].map((row) => workbook.styles.numberFormat(workbook.sheet("表").cell(row, 2)?.style));
   changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "B2", value: 12.5 }]);
-  const formats = [2, 3, 4].map((row) => workbook.styles.numberFormat(workbook.sheet("表").cell(row, 2)?.style));
-  expect(formats).toEqual(["#,##0.00", "#,##0", "#,##0.00"]);
+  expect(formats()).toEqual(["#,##0.00", "#,##0", "#,##0.00"]);
+  changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "B3", value: 15.25 }]);
+  expect(formats()).toEqual(["#,##0.00", "#,##0.00", "#,##0.00"]);
 });
 
 test("formulas that look for a word are told if it was translated everywhere", () => {

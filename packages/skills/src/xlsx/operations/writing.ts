@@ -74,13 +74,17 @@ function showDecimals(workbook: Workbook, sheet: Sheet, row: number, column: num
   const format = workbook.styles.numberFormat(cell.style);
   if (!/^(#,##)?0$/.test(format)) return;
   const alike: Cell[] = [];
+  // The last of several new numbers stands only beside such as have got their decimals already.
+  let isBegun = false;
   for (const step of [-1, 1])
     for (let at = row + step; Math.abs(at - row) <= MOST_BESIDE && !isEmptyRow(sheet, at); at += step) {
       const other = sheet.cell(at, column);
-      if (other && workbook.styles.numberFormat(other.style) === format) alike.push(other);
+      const own = workbook.styles.numberFormat(other?.style);
+      if (other && own === format) alike.push(other);
+      isBegun ||= own === `${format}.00`;
     }
   const numbers = alike.map((one) => workbook.value(one)).filter((value) => typeof value === "number");
-  if (numbers.length === 0 || !numbers.every(Number.isInteger)) return;
+  if ((numbers.length === 0 && !isBegun) || !numbers.every(Number.isInteger)) return;
   for (const one of [cell, ...alike.filter(({ formula }) => formula !== undefined)])
     one.style = workbook.styles.change(one.style ?? 0, { numberFormat: `${format}.00` });
 }
