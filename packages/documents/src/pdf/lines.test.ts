@@ -31,8 +31,9 @@ test("a raised number isn't read as the end of the number before it", () => {
   const page = [
     ...[piece("约", 0, 0), piece("10", 10, 0), piece("-", 30, -4, 6), piece("5", 36, -4, 6), piece("克", 42, 0)],
     ...[piece("H", 0, 20), piece("2", 10, 22, 6), piece("O", 16, 20)],
+    ...[piece("{", 0, 44, 20), piece("x", 20, 39), piece("+", 30, 39), piece("3", 40, 39), piece("2", 50, 35, 6)],
   ];
-  expect(layOutPage(page)).toBe("约10⁻⁵克\nH2O");
+  expect(layOutPage(page)).toBe("约10⁻⁵克\nH2O\n{x+3²");
 });
 
 test("a number close to the next column stays in its own", () => {

@@ -61,6 +61,8 @@ export function joinPieces(
   isCell: (piece: TextPiece, before: Line) => boolean = () => false,
 ): Line[] {
   const lines: Line[] = [];
+  /** What a power stands at. The text after a large brace or number mark isn't one. */
+  let base = { y: 0, size: 0 };
   for (const piece of pieces) {
     const { str, width, transform, figures } = piece;
     if (!str.trim()) continue;
@@ -77,12 +79,18 @@ export function joinPieces(
     const isNear = isBeside && gap > -size && gap <= size * GAP.cell && !isRuledOff(left, last, uprights);
     if (isNear && (isSame || !isCell(piece, last))) {
       const isApart = gap > size * GAP.word;
-      const isRaised = isSmaller && !isApart && y - last.y > last.size * RAISED;
+      const isSmall = !isApart && size < base.size * SMALLER;
+      const isRaised = isSmall && y - base.y > base.size * RAISED;
       const show = (text: string) => (isRaised ? toSmallSigns(text, "superscript") : text);
+      // Below it stands an index.
+      if (!isSmall || (y >= base.y && show(str) === str)) base = { y, size };
       last.text += (isApart ? " " : "") + show(str);
       last.right = left + width;
       addWord(last.words, { ...first!, text: show(first!.text) }, isApart);
-    } else lines.push({ text: str, left, right: left + width, y, size, words: [{ ...first! }] });
+    } else {
+      lines.push({ text: str, left, right: left + width, y, size, words: [{ ...first! }] });
+      base = { y, size };
+    }
     for (const word of others) addWord(lines.at(-1)!.words, { ...word, isInside: true });
   }
   return lines;
