@@ -60,10 +60,20 @@ function isWestern(bytes: Uint8Array): boolean {
     if (bytes[index]! < 0x80) continue;
     const start = index;
     while (bytes[index + 1]! >= 0x80) index++;
-    surplus += index === start ? 1 : start - index - 1;
+    surplus += index === start && !mayBeChinese(bytes, index) ? 1 : start - index - 1;
   }
   return surplus > 0;
 }
+
+/** In GBK, the second byte of "█", "–", "㎡" and of names such as "镕" is one of ASCII. They seldom stand within a word. */
+function mayBeChinese(bytes: Uint8Array, index: number): boolean {
+  const [before = 0, byte, after = 0] = [bytes[index - 1], bytes[index], bytes[index + 1]];
+  const isWithinWord = isLetter(before) && isLetter(after);
+  // The signs begin with these two, and often follow each other.
+  return after >= 0x40 && (!isWithinWord || byte === 0xa8 || byte === 0xa9);
+}
+
+const isLetter = (byte: number) => (byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7a;
 
 /**
  * True if most characters beyond ASCII are broken: the text is then in another character set. A log may have a few

@@ -171,6 +171,7 @@ test.each([
   ["UTF-16 with its mark", "fffed3593100", "2", "fffed3593200"],
   ["UTF-8 with its mark", "efbbbfe5a79331", "2", "efbbbfe5a79332"],
   ["that of Western Europe, as in “Müller”", "4dfc6c6c657231", "é", "4dfc6c6c6572e9"],
+  ["GBK, with a name of which “t” is a part", "b5742c31", "二", "b5742cb6fe"],
   ["GBK, which has no emoji", "d0d5c3fb2c31", "😀", /GBK 编码无法保存/],
   ["a broken byte", "e5a793e5a793ff31", "2", /无法确定/],
 ])("an edit keeps the character set, or leaves the file alone: %s", async (_, before, text, after) => {
