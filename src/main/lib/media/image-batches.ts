@@ -119,11 +119,19 @@ export async function findRefused(
   { observe, unseen, signal, hasFailedLong }: RefusedOptions,
 ): Promise<boolean> {
   const pictures = [...collectPictures(messages)];
+  const question = taskQuestion(messages);
+  if (pictures.length === 0) return false;
+  if (hasFailedLong) {
+    // A service that is out of order fails without any picture, too.
+    const { failure } = await observe([], question);
+    signal?.throwIfAborted();
+    if (failure) return false;
+  }
   const taken = new Set<string>();
-  // A service that was out of order may come back between these looks.
+  // It may still fail now and then.
   for (const [id, picture] of hasFailedLong ? [...pictures, ...pictures] : pictures) {
     if (taken.has(id)) continue;
-    const { failure } = await observe([{ id, picture }], taskQuestion(messages));
+    const { failure } = await observe([{ id, picture }], question);
     signal?.throwIfAborted();
     if (!failure || (failure.mayPass && !hasFailedLong)) taken.add(id);
   }
