@@ -47,6 +47,7 @@ test.each([
   ["a field and its content in another language", "项目名称：_智慧校园_", "Project name:_ Smart Campus_"],
   ["several fields in another language", "　　联系人：_孟先生_  电话：_8102_", "Contact:_ Mr Meng_  Phone: _8102_"],
   ["no fields any more", "费用：_每人八十五元整_，时间：_七点_", "Please bring your own lunch."],
+  ["nothing but blanks", "_          _", "_孟先生_"],
   ["blanks of other lengths", "姓名：_      _  班级：_      _", "Full name:_      _  Class:_        _"],
   ["blanks between other words", "光合作用需要_        _和水。", "Photosynthesis needs_          _and water."],
   ["nothing that was there", "请**务必**按时到场参加会议", "Please be on time"],

@@ -383,7 +383,7 @@ function plainest(nodes: readonly Element[], kind: Kind, apart: readonly Element
     (node) => !isBold(node, kind) && !isUnderlined(node, kind) && !linkOf(node, kind) && !apart.includes(node),
   );
   const count = (list: readonly Element[]) => list.reduce((sum, node) => sum + countSigns(node), 0);
-  return count(plain) * 3 >= count(nodes) ? plain : nodes;
+  return plain.length > 0 && count(plain) * 3 >= count(nodes) ? plain : nodes;
 }
 
 function isUnderlined(node: Element, kind: Kind): boolean {
