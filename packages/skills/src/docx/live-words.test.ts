@@ -314,6 +314,14 @@ test("a typed indent stays, which isn't shown, and so does the room above a line
   expect(signed.xml.match(/<w:p[ />]/g)).toHaveLength(3);
 });
 
+test("a picture in a cell stays although the new text doesn't show it", () => {
+  const logo = '<w:r><w:pict><v:imagedata xmlns:v="urn:schemas-microsoft-com:vml"/></w:pict></w:r>';
+  const lines = [logo, run("远山公司"), run("电话 1234")].map((line) => paragraph(line)).join("");
+  const body = `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${lines}</w:tc></w:tr></w:tbl>${paragraph()}`;
+  const { text } = change(body, { op: "cell", block: 1, row: 1, column: 1, with: "远山公司 / 电话 5678" });
+  expect(text).toContain("| [图片] / 远山公司 / 电话 5678 |");
+});
+
 test("a table inside a cell stays, and its words aren't doubled", () => {
   const table = (...parts: string[]) =>
     `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${parts.join("")}</w:tc></w:tr></w:tbl>`;

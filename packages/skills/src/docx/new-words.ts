@@ -201,8 +201,13 @@ export function createWords(document: WordDocument) {
       );
       for (const [index, paragraph] of old.entries()) {
         if (places.includes(index)) continue;
-        release(paragraph);
-        remove(paragraph);
+        // As everywhere, pictures stay although the new text doesn't show them.
+        const isDrawn = DRAWINGS.some((name) => descendants(paragraph, name).length > 0);
+        if (isDrawn) write(paragraph, "", dropped);
+        else {
+          release(paragraph);
+          remove(paragraph);
+        }
       }
       let last: Element | undefined;
       for (const [index, line] of wanted.entries()) {
