@@ -179,7 +179,9 @@ function isGroupSum(workbook: Workbook, table: Records, row: number, totals: Rea
   // In a pivot table, only the first record has the name of its group.
   for (let at = row - 1; at >= first && ["", group].includes(textAt(at, named)); at--)
     if (!totals.has(at)) parts.push(at);
-  return columns.some((column) => isSumOf(workbook, sheet, [...parts, row], column, 1));
+  // Where remarks are rare, "数据汇总" also stands below empty cells.
+  const isGroup = group !== "" && parts.some((at) => textAt(at, named) === group);
+  return isGroup && columns.some((column) => isSumOf(workbook, sheet, [...parts, row], column, 1));
 }
 
 /** How many records a total has, such as "共12笔". */
