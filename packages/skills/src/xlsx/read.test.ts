@@ -74,6 +74,7 @@ test("a translation goes on in a new line where it would end at the next cell", 
   const areWrapped = () => [1, 2].map((column) => workbook.styles.isWrapped(sheet.cell(1, column)?.style));
   set("A1", [["待定", "八小时"]]);
   // A form stays as it is when somebody fills it in.
+  set("A1", [["quality.management@example.com", "八小时"]]);
   set("A1", [["等待质量部的复查", "八小时"]]);
   expect(areWrapped()).toEqual([false, false]);
   set("A1", [["质量部", "八小时"]]);

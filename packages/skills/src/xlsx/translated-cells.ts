@@ -6,9 +6,12 @@ import { HIGHEST_ROW, PAGE_WIDTH, roomOf, USUAL_HEIGHT } from "./table-look.ts";
 
 const CHINESE = /\p{Script=Han}/u;
 
+/** A long address or code, as somebody fills in where "待补充" stood. */
+const ADDRESS = /(?=\S{21})\S*[\d@\\.]\S/;
+
 /** Whether words stand in place of Chinese ones, and no number or day. */
 export const isTranslation = (old: string, given: string) =>
-  CHINESE.test(old) && !CHINESE.test(given) && /\p{L}/u.test(given) && !given.startsWith("=");
+  CHINESE.test(old) && !CHINESE.test(given) && /\p{L}/u.test(given) && !given.startsWith("=") && !ADDRESS.test(given);
 
 /** Words that would end at the next cell go on in a new line, and the row gets room for all lines. */
 export function fitTranslation(workbook: Workbook, sheet: Sheet, row: number, column: number, old: string): void {
