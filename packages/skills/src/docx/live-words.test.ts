@@ -309,9 +309,14 @@ test("a typed indent stays, which isn't shown, and so does the room above a line
   expect(write(run("　　本批采购水泵。"), "　　本次采购水泵。")).toBe("　　本次采购水泵。");
   expect(write(`<w:r><w:lastRenderedPageBreak/><w:tab/></w:r>${run("附件")}`, "附件二")).toBe("\t附件二");
   expect(write(run("　　　", '<w:u w:val="single"/>') + run("学校"), "实验学校")).toBe("实验学校");
+  const insert = (old: string) => change(paragraph(old), { op: "insert", after: 1, text: "附件" }).shown;
+  expect(insert(run("　　特此通知。"))).toContain("\n　　附件");
+  expect(insert(run("　　　　　　　　5月1日"))).toContain("\n附件");
   const cell = `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${paragraph()}${paragraph(run("签字："))}</w:tc></w:tr></w:tbl>`;
   const signed = change(cell + paragraph(), { op: "cell", block: 1, row: 1, column: 1, with: "签名：" });
   expect(signed.xml.match(/<w:p[ />]/g)).toHaveLength(3);
+  const added = change(cell + paragraph(), { op: "addRow", block: 1, cells: ["备注"] });
+  expect(added.xml.match(/<w:p[ />]/g)).toHaveLength(4);
 });
 
 test("a picture in a cell stays although the new text doesn't show it", () => {

@@ -64,6 +64,8 @@ export function createWords(document: WordDocument) {
   const placed = new Set<string>();
   /** The paragraphs that begin with new words. */
   const written = new Set<Element>();
+  /** New ones. The room above and before the words of their models, such as a date at the right, isn't theirs. */
+  const copies = new Set<Element>();
   /** Those in which words were replaced. */
   const replaced = new Set<Element>();
   const live = watchLiveWords(document);
@@ -111,7 +113,8 @@ export function createWords(document: WordDocument) {
     for (const [long, short] of formulas) text = text.replaceAll(long, short);
     if (UNKNOWN_FORMULA.test(text))
       throw new Problem("公式不能新写，内容也改不了。文档里已有的只写标记，如 [公式1]；别的写成普通文字。");
-    const indent = show(paragraph).number === undefined && text ? typedIndent(paragraph, text) : undefined;
+    const indent =
+      show(paragraph).number === undefined && text ? typedIndent(paragraph, text, copies.has(paragraph)) : undefined;
     const units: Element[] = [];
     text = text.replace(new RegExp(MARK, "g"), (mark, name: string) => {
       const node = nodes.get(name);
@@ -167,6 +170,7 @@ export function createWords(document: WordDocument) {
       // The end of a section isn't copied.
       for (const mark of descendants(copy, "w:sectPr")) remove(mark);
       dropIdentity(copy);
+      copies.add(copy);
       write(copy, text);
       return copy;
     },
@@ -177,7 +181,10 @@ export function createWords(document: WordDocument) {
       for (const formula of descendants(copy, "m:oMath")) remove(formula);
       dropTracked(copy);
       dropIdentity(copy);
-      for (const paragraph of descendants(copy, "w:p")) live.note(paragraph, true);
+      for (const paragraph of descendants(copy, "w:p")) {
+        copies.add(paragraph);
+        live.note(paragraph, true);
+      }
       return copy;
     },
     /** In a cell of several paragraphs, each line is one, with the look of the old one that it rewrites. */
@@ -193,7 +200,7 @@ export function createWords(document: WordDocument) {
       const lines = splitShown(text, filled.map(numbered));
       const wanted = lines.some((line) => line.trim()) ? lines.filter((line) => line.trim()) : [""];
       // Empty ones leave room, as above a line to sign.
-      const old = wanted.length > 1 || filled.length === 1 ? filled : all;
+      const old = wanted.length > 1 || (filled.length === 1 && !copies.has(filled[0]!)) ? filled : all;
       if (old.length === 0) old.push(cell.appendChild(create(cell, "w:p")) as Element);
       const places = pairLines(
         wanted,
@@ -290,11 +297,14 @@ function withoutDrawings(paragraph: Element, shownText: (part: Element) => strin
 /** Word notes where its pages have begun. */
 const UNSEEN = /^(rPr|lastRenderedPageBreak)$/;
 
+/** With more blanks, people put a date or a name to the right. */
+const INDENT = /^(\t|\u3000{2}|[ \u00a0]{2,8})$/;
+
 /**
  * Many indent by typing blanks or tabs. The reader doesn't show them, so new texts lack them. Underlined ones are a place for
  * words, unless the same ones follow.
  */
-function typedIndent(paragraph: Element, text: string): Element | undefined {
+function typedIndent(paragraph: Element, text: string, isNew: boolean): Element | undefined {
   const runs = descendants(paragraph, "w:r").filter((run) => closest(run, "w:p") === paragraph);
   const look = child(runs[0], "w:rPr");
   const words = textNodes(paragraph, "w").map(({ textContent }) => textContent);
@@ -307,7 +317,8 @@ function typedIndent(paragraph: Element, text: string): Element | undefined {
     else if (blanks) indent.push(create(part, "w:t", { "xml:space": "preserve" }, blanks));
     if (!isElement(part, "w:tab") && !(blanks && blanks === part.textContent)) break;
   }
-  if (indent.length === 0) return undefined;
+  const blanks = indent.map((part) => (isElement(part, "w:tab") ? "\t" : part.textContent)).join("");
+  if (!blanks || (isNew && !INDENT.test(blanks))) return undefined;
   return create(paragraph, "w:r", {}, ...(look ? [look.cloneNode(true)] : []), ...indent);
 }
 
