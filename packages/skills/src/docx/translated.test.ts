@@ -115,6 +115,17 @@ test("a Chinese form that is filled in in English keeps its fonts", async () => 
   expect(fonts).toEqual(["宋体", "宋体"]);
 });
 
+test("a Chinese template whose blanks are filled in keeps its numbers", async () => {
+  const levels = [{ level: 0, text: "Section %1", format: LevelFormat.DECIMAL }];
+  const template = await Packer.toBuffer(
+    new Document({
+      numbering: { config: [{ reference: "rules", levels }] },
+      sections: [{ children: [new Paragraph({ text: "甲方XXXX公司", numbering: { reference: "rules", level: 0 } })] }],
+    }),
+  );
+  expect(change(template, [1, "甲方远山公司"]).text).toContain("[1] Section 1 甲方远山公司");
+});
+
 test("the numbers of a contract in English become Chinese with its words, but not beside them", async () => {
   const clauses = ["Vessel and Equipment", "The charterer pays one half of the rent on signing"];
   const levels = [{ level: 0, text: "ARTICLE %1", format: LevelFormat.UPPER_ROMAN }];

@@ -65,7 +65,8 @@ export function watchTranslation(document: WordDocument) {
     return inChinese(paragraphs) || parts.filter((part) => inChinese([part])).length > parts.length / 2;
   };
   const countChinese = (text: string) => text.match(/\p{Script=Han}/gu)?.length ?? 0;
-  const countLatin = (text: string) => text.match(/\p{Script=Latin}/gu)?.length ?? 0;
+  // Not the blanks of a template, such as "XX公司".
+  const countLatin = (text: string) => text.replace(/x{2,}/gi, "").match(/\p{Script=Latin}/gu)?.length ?? 0;
   const [wasChinese, oldText] = [isChinese(), textOf(document, paragraphsOf(document))];
   let isTranslated = false;
   return {
