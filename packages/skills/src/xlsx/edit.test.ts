@@ -197,13 +197,15 @@ test("a total shows the decimals that a column of whole numbers gets", () => {
     ["一月", 12],
     ["二月", 15],
     ["合计", "=SUM(B2:B3)"],
+    ["月数", "=COUNT(B2:B3)"],
   ];
-  changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows, total: true }]);
-  const formats = () => [2, 3, 4].map((row) => workbook.styles.numberFormat(workbook.sheet("表").cell(row, 2)?.style));
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows }]);
+  const formats = () =>
+    [2, 3, 4, 5].map((row) => workbook.styles.numberFormat(workbook.sheet("表").cell(row, 2)?.style));
   changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "B2", value: 12.5 }]);
-  expect(formats()).toEqual(["#,##0.00", "#,##0", "#,##0.00"]);
+  expect(formats()).toEqual(["#,##0.00", "#,##0", "#,##0.00", "#,##0"]);
   changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "B3", value: 15.25 }]);
-  expect(formats()).toEqual(["#,##0.00", "#,##0.00", "#,##0.00"]);
+  expect(formats()).toEqual(["#,##0.00", "#,##0.00", "#,##0.00", "#,##0"]);
 });
 
 test("formulas that look for a word are told if it was translated everywhere", () => {

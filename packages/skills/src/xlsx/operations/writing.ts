@@ -85,7 +85,8 @@ function showDecimals(workbook: Workbook, sheet: Sheet, row: number, column: num
     }
   const numbers = alike.map((one) => workbook.value(one)).filter((value) => typeof value === "number");
   if ((numbers.length === 0 && !isBegun) || !numbers.every(Number.isInteger)) return;
-  for (const one of [cell, ...alike.filter(({ formula }) => formula !== undefined)])
+  // How many there are stays a whole number.
+  for (const one of [cell, ...alike.filter(({ formula }) => formula !== undefined && !/^COUNT/i.test(formula))])
     one.style = workbook.styles.change(one.style ?? 0, { numberFormat: `${format}.00` });
 }
 
