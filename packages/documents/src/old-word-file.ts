@@ -117,6 +117,8 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
       return Array.from({ length: Math.max(Math.ceil((last - first) / piece.width), 0) }, (_, index) => start + index);
     });
   const fonts = ifReadable(() => readFonts(list(LISTS.fonts)));
+  /** The last raised or lowered text. */
+  let small = { text: "", end: -1 };
   for (const { from, to, looks } of readLooks(list(LISTS.characters), header, false)) {
     for (const [look, value] of eachLook(looks, data)) {
       const note = noteOf(file, look, value, fonts);
@@ -124,7 +126,10 @@ export function openOldWord(bytes: Uint8Array): OldWordFile {
       const height = look === LOOK.height && HEIGHTS[value[0]!];
       if (!height) continue;
       const places = placesOf(from, to);
-      const shown = toSmallSigns(places.map((place) => file.text[place]).join(""), height);
+      const text = places.map((place) => file.text[place]).join("");
+      const before = small.end === places[0] ? small.text : "";
+      small = { text: before + text, end: places.at(-1)! + 1 };
+      const shown = toSmallSigns(text, height, before);
       for (const [index, place] of places.entries())
         if (shown[index] !== file.text[place]) file.symbols.set(place, shown[index]!);
     }

@@ -119,6 +119,9 @@ test("raised and lowered numbers are read as such", () => {
   const [raised, lowered] = [1, 2].map((height) => Buffer.of(0x48, 0x2a, height));
   const characters: [number, Buffer?][] = [[2], [2, raised], [1], [1, lowered], [1], [3, raised], [1]];
   expect(oldWordText(oldWordOf("10-5H2O[1]\r", { characters }))).toBe("10⁻⁵H₂O[1]");
+  // As in a source that was changed by hand.
+  const pieces: [number, Buffer?][] = [[1], [2, raised], [1, raised], [1, raised], [1]];
+  expect(oldWordText(oldWordOf("见[12]\r", { characters: pieces }))).toBe("见[12]");
 });
 
 test("a document is read that has another one in it, or names places that don't exist", () => {

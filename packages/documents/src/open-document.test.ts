@@ -121,12 +121,13 @@ test("raised and lowered numbers are read as such", () => {
       `<style:style style:name="T${index}"><style:text-properties style:text-position="${place}"/></style:style>`,
   );
   const span = (text: string, index: number) => `<text:span text:style-name="T${index}">${text}</text:span>`;
-  const parts = openDocumentParts("text", `10${span("-5", 0)} H${span("2", 1)}O 5${span("th", 0)}`);
+  const source = ["[1", "2", "]"].map((piece) => span(piece, 0)).join("");
+  const parts = openDocumentParts("text", `10${span("-5", 0)} H${span("2", 1)}O 5${span("th", 0)}${source}`);
   const file = {
     ...parts,
     "styles.xml": `<office:document-styles${NAMES}>${styles.join("")}</office:document-styles>`,
   };
-  expect(openDocumentText(zipOf(file))).toBe("10⁻⁵ H₂O 5th");
+  expect(openDocumentText(zipOf(file))).toBe("10⁻⁵ H₂O 5th[12]");
 });
 
 test("ticks are signs of their own fonts", () => {

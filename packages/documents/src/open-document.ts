@@ -166,13 +166,18 @@ const rowsOf = (table: Element): Element[] =>
     return isElement(node, "table:table-row") ? [node] : [];
   });
 
+/** Returns the raised or lowered text right before another one. */
+function smallBefore({ previousSibling: last }: Element, beside: Beside): string {
+  return isElement(last) && beside.heightOf(last) ? smallBefore(last, beside) + last.textContent : "";
+}
+
 function lineText(node: Element, beside: Beside): string {
   const height = beside.heightOf(node);
   return Array.from(node.childNodes)
     .map((part): string => {
       if (part.nodeType === 3) {
         const text = withSymbols((part.nodeValue ?? "").replace(/\s+/g, " "), beside.fontOf(node));
-        return height ? toSmallSigns(text, height) : text;
+        return height ? toSmallSigns(text, height, smallBefore(node, beside)) : text;
       }
       if (!isElement(part)) return "";
       if (isElement(part, "text:s")) return " ".repeat(Number(attribute(part, "text:c") ?? 1));

@@ -108,6 +108,8 @@ export class RtfReader {
    */
   #bytes = "";
   #codePage: string | undefined;
+  /** The raised or lowered text that was read last, if nothing has followed. */
+  #small = "";
   readonly #fonts = new Map<number, { encoding?: string; name: string }>();
   readonly #endOf: (word: string, words: Words) => TextEnd | undefined;
 
@@ -210,7 +212,8 @@ export class RtfReader {
   #writeInFont(text: string): void {
     const { font, height } = this.#group;
     const shown = withSymbols(text, this.#fonts.get(font)?.name);
-    this.write(height ? toSmallSigns(shown, height) : shown);
+    this.write(height ? toSmallSigns(shown, height, this.#small) : shown);
+    this.#small = height ? this.#small + shown : "";
   }
 }
 

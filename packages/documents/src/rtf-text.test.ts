@@ -58,6 +58,7 @@ test.each([
     "[公式：(a+b)/2]",
   ],
   ["raised and lowered numbers", "10{\\super 5} H\\sub 2\\nosupersub O {\\super th}", "10⁵ H₂O th"],
+  ["a source in pieces", "{\\super [1}{\\super 2\\u8211 -}{\\super 14]} 10{\\super 5}", "[12–14] 10⁵"],
   ["Unicode with a substitute", "\\u20320?\\u22909\\'3f!", "你好!"],
   ["Unicode without a substitute", "\\uc0\\u20320 a\\u-10179 \\u-8704 ", "你a😀"],
   [

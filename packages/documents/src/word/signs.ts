@@ -16,9 +16,12 @@ const SMALL_SIGNS: Partial<Record<string, string>> = { superscript: "⁰¹²³�
 
 export type Height = "superscript" | "subscript";
 
-/** Returns a raised or lowered number as such, and any other text as it is. */
-export const toSmallSigns = (text: string, height: Height): string =>
-  /^[\d+−–\-.,;，、；~\s]+$/.test(text)
+/**
+ * Returns a raised or lowered number as such, and any other text as it is. `before` is the raised or lowered text that it goes on
+ * with: "[12]" is often stored in three pieces.
+ */
+export const toSmallSigns = (text: string, height: Height, before = ""): string =>
+  /^[\d+−–\-.,;，、；~\s]+$/.test(text) && !/[[【][^\]】]*$/.test(before)
     ? text.replace(/[\d+−–-]/g, (sign) => SMALL_SIGNS[height]![LINE_SIGNS.indexOf(sign)]!)
     : text;
 
