@@ -65,8 +65,7 @@ export function watchTranslation(document: WordDocument) {
     return inChinese(paragraphs) || parts.filter((part) => inChinese([part])).length > parts.length / 2;
   };
   const countChinese = (text: string) => text.match(/\p{Script=Han}/gu)?.length ?? 0;
-  // Not the blanks of a template, such as "XX公司".
-  const countLatin = (text: string) => text.replace(/x{2,}/gi, "").match(/\p{Script=Latin}/gu)?.length ?? 0;
+  const countLatin = (text: string) => text.match(/\p{Script=Latin}/gu)?.length ?? 0;
   const [wasChinese, oldText] = [isChinese(), textOf(document, paragraphsOf(document))];
   let isTranslated = false;
   return {
@@ -76,12 +75,11 @@ export function watchTranslation(document: WordDocument) {
       const text = textOf(document, paragraphs);
       // A form that was filled in in English has all its Chinese words.
       isTranslated = wasChinese && !isChinese() && countChinese(text) < countChinese(oldText);
-      // Most of what was left in Latin letters has become Chinese. With both languages side by side, the numbers stay.
+      // Most of what was left in Latin letters has become Chinese. With both languages side by side, the numbers stay, and so do
+      // those of a Chinese template whose "XX" are filled in.
       const [latin, chinese] = [countLatin(oldText), countChinese(oldText)];
       const isChineseNow =
-        latin * 20 > chinese &&
-        countChinese(text) > chinese &&
-        countLatin(text) < Math.min(countChinese(text), latin / 2);
+        latin > chinese && countChinese(text) > chinese && countLatin(text) < Math.min(countChinese(text), latin / 2);
       if (!isTranslated && !isChineseNow) return [];
       const old = numberParagraphs(document, paragraphs);
       const names = /\b(the|and|of|to|with|shall)\b/i.test(text) ? ENGLISH : {};
