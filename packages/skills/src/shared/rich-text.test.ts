@@ -44,6 +44,8 @@ test.each([
   ["words in the place of others", "负责人：_张三_　电话：_123_", "负责人：_李四_　电话：_456_"],
   ["some of them", "项目名称：_智慧校园建设项目_（盖章）", "项目名称：_智慧校园二期建设项目_（盖章）"],
   ["blanks that are filled in", "甲方：_　　　　_（盖章）", "甲方：_远山公司_（盖章）"],
+  ["a date that is filled in", "自_    _年_  _月_  _日起", "自_2026_年_3_月_1_日起"],
+  ["blanks that are filled in, without the hint behind them", "甲方：_    _（盖章）", "甲方：_远山公司_"],
   ["a field and its content in another language", "项目名称：_智慧校园_", "Project name:_ Smart Campus_"],
   ["several fields in another language", "　　联系人：_孟先生_  电话：_8102_", "Contact:_ Mr Meng_  Phone: _8102_"],
   ["no fields any more", "费用：_每人八十五元整_，时间：_七点_", "Please bring your own lunch."],

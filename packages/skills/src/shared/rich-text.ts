@@ -268,6 +268,13 @@ function findLooks(
     if (words.length > 1 && isNew && text.split(words).length === 2)
       for (let at = 0; at < words.length; at++) places[start + at] = old.indexOf(words, from) + at;
   }
+  // "年" and "月" are too short to be found, but still part the underlined blanks of a date when these are filled in.
+  for (const { 0: sign, index: at } of old.matchAll(/(?<=\s)\p{L}(?=\s)/gu)) {
+    if (places.includes(at) || isPlain(owners[at - 1]!)) continue;
+    const start = places.findLastIndex((place) => place >= 0 && place < at) + 1;
+    const found = text.indexOf(sign, start);
+    if (found >= 0 && places.slice(start, found + 1).every((place) => place < 0)) places[found] = at;
+  }
   const [oldEdges, edges] = [findEdges(old), findEdges(text)];
   const isNew = places.every((place) => !/[^\s\p{P}]/u.test(old[place] ?? ""));
   const isAlike = edges.map(({ isColon }) => isColon).join() === oldEdges.map(({ isColon }) => isColon).join();
@@ -294,8 +301,9 @@ function findLooks(
     const gone = Array.from(owners.keys()).filter(
       (place) => place > before && place < after && !there.has(place) && canBeLike(owners[place]!),
     );
-    const goneWords = gone.filter((place) => old[place]!.trim());
-    // Words are written onto underlined blanks.
+    // Words are written onto underlined blanks, also if a hint behind these goes.
+    const isFilled = /^\s{2}/.test(gone.map((place) => old[place]).join("")) && isUnderlined(owners[gone[0]!]!, kind);
+    const goneWords = isFilled ? [] : gone.filter((place) => old[place]!.trim());
     const blank = gone.find((place) => !isPlain(owners[place]!)) ?? gone[0];
     const [first, ...others] = (goneWords.length > 0 || blank === undefined ? goneWords : [blank]).map(
       (place) => owners[place]!,
