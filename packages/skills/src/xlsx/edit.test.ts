@@ -208,6 +208,23 @@ test("a total shows the decimals that a column of whole numbers gets", () => {
   expect(formats()).toEqual(["#,##0.00", "#,##0.00", "#,##0.00", "#,##0"]);
 });
 
+test("a mark shows its decimals above a rounded average, as does the total below empty rows, and nothing else", () => {
+  const workbook = saved([
+    ["科目", "分数"],
+    ["语文", 80],
+    ["数学", 71],
+    [null, null],
+    ["总分", "=SUM(B2:B4)"],
+    ["均分", "=AVERAGE(B2:B4)"],
+    ["满分", "=SUM(100,100)"],
+  ]);
+  const sheet = workbook.sheet("表");
+  for (const row of [2, 3, 5, 6, 7]) sheet.cell(row, 2)!.style = workbook.styles.change(0, { numberFormat: "0" });
+  changeWorkbook(workbook, [set("B3", 85.5)]);
+  const formats = [2, 3, 5, 6, 7].map((row) => workbook.styles.numberFormat(sheet.cell(row, 2)?.style));
+  expect(formats).toEqual(["0", "0.00", "0.00", "0", "0"]);
+});
+
 test("formulas that look for a word are told if it was translated everywhere", () => {
   const rows = [
     ["批次", "结论"],

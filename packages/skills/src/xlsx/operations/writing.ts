@@ -14,7 +14,6 @@ import {
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
 import { Problem } from "../../shared/commands.ts";
 import { listAbove } from "../below-total.ts";
-import { isEmptyRow } from "../new-records.ts";
 import { sumsUp } from "../record-formulas.ts";
 import { holdsRatios, isBelowData } from "../table.ts";
 import { showLines } from "../table-look.ts";
@@ -43,7 +42,7 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
     // Dates are given as texts, so this is an ordinary number, even if the cells above contain dates.
     if (cell.style === look && workbook.isDate(cell))
       cell.style = workbook.styles.change(look ?? 0, { numberFormat: "General" });
-    if (typeof given === "number" && !Number.isInteger(given)) showDecimals(workbook, sheet, row, column);
+    if (typeof given === "number" && !Number.isInteger(given)) showDecimals(editing, sheet, row, column);
     return;
   }
   const own = workbook.styles.numberFormat(cell.style);
@@ -69,25 +68,37 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
  * Where a column has only whole numbers, its cells show no decimals: 12.5 would read 13 there, and the total would be that of
  * other numbers. Elsewhere, people want amounts to be rounded.
  */
-function showDecimals(workbook: Workbook, sheet: Sheet, row: number, column: number): void {
+function showDecimals(editing: Editing, sheet: Sheet, row: number, column: number): void {
+  const { workbook } = editing;
   const cell = sheet.editCell(row, column);
-  const format = workbook.styles.numberFormat(cell.style);
+  const formatOf = (one: Cell) => workbook.styles.numberFormat(one.style);
+  const format = formatOf(cell);
   if (!/^(#,##)?0$/.test(format)) return;
-  const alike: Cell[] = [];
+  const beside = (step: number) =>
+    Array.from({ length: MOST_BESIDE }, (_, index) => sheet.cell(row + step * (index + 1), column)).filter(
+      (one) => one !== undefined,
+    );
+  const [above, below] = [beside(-1), beside(1)];
+  const isAlike = (one: Cell) => formatOf(one) === format;
+  const numbersIn = (cells: readonly Cell[]) =>
+    cells
+      .filter(isAlike)
+      .map((one) => workbook.value(one))
+      .filter((value) => typeof value === "number");
+  const numbersAbove = numbersIn(above);
+  // An average below them may well be rounded.
+  const numbers = numbersAbove.length > 0 ? numbersAbove : numbersIn(below.filter((one) => one.formula === undefined));
   // The last of several new numbers stands only beside such as have got their decimals already.
-  let isBegun = false;
-  for (const step of [-1, 1])
-    for (let at = row + step; Math.abs(at - row) <= MOST_BESIDE && !isEmptyRow(sheet, at); at += step) {
-      const other = sheet.cell(at, column);
-      const own = workbook.styles.numberFormat(other?.style);
-      if (other && own === format) alike.push(other);
-      isBegun ||= own === `${format}.00`;
-    }
-  const numbers = alike.map((one) => workbook.value(one)).filter((value) => typeof value === "number");
+  const isBegun = [...above, ...below].some((one) => formatOf(one) === `${format}.00`);
   if ((numbers.length === 0 && !isBegun) || !numbers.every(Number.isInteger)) return;
-  // How many there are stays a whole number.
-  for (const one of [cell, ...alike.filter(({ formula }) => formula !== undefined && !/^COUNT/i.test(formula))])
+  const show = (one: Cell) => {
     one.style = workbook.styles.change(one.style ?? 0, { numberFormat: `${format}.00` });
+  };
+  const isWhole = (one: Cell) => Number.isInteger(workbook.value(one) ?? 0);
+  show(cell);
+  // Counts, and what else stays whole, need none.
+  const results = [...above, ...below].filter((one) => one.formula !== undefined && isAlike(one) && isWhole(one));
+  editing.later(() => results.filter((one) => !isWhole(one)).forEach(show));
 }
 
 const MOST_BESIDE = 100;
