@@ -41,7 +41,9 @@ export function listAbove(workbook: Workbook, sheet: Sheet, row: number): List |
   // Where parts of the list have their own sums, nobody knows to which one a record belongs.
   if (last < first || isOther(last)) return undefined;
   // With a total further above, each part of the list has its own, and a new part may begin here.
-  for (let above = first; above < last; above++) if (isTotal(textsOf(above))) return undefined;
+  const isNamed = isTotal(textsOf(total));
+  for (let above = first; above < last; above++)
+    if (isTotal(textsOf(above)) || (!isNamed && isBelowRecords(workbook, sheet, above))) return undefined;
   return { first, last, total };
 }
 

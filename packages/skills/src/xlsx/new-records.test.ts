@@ -331,6 +331,16 @@ test.each([null, "一共花了"])("a record below a total that is called %s is t
   expect(change(saved({ 表: signed }), write("A6", RENT)).lines[0]).toContain("改成 insertRows（before: 4）");
 });
 
+test("below the sum of a month that has no name, the next month begins", () => {
+  const months = [1, 2].map((month) => [
+    [`2026-0${month}-03`, "甲", 100],
+    [`2026-0${month}-08`, "乙", 250],
+    [null, null, `=SUM(C${month * 3 - 1}:C${month * 3})`],
+  ]);
+  const rows = [["日期", "客户", "金额"], ...months.flat()];
+  expect(change(saved({ 表: rows }), write("A8", ["2026-03-01", "乙", 80])).lines).toEqual(["写入 表!A8:C8"]);
+});
+
 test.each<[string, WorkbookOperation, RegExp]>([
   [
     "below it",
