@@ -261,6 +261,31 @@ test("tables of several files are joined below each other or beside each other",
   expect(lines.join("\n")).toContain("1 行没对上，那里空着，如 001。注意：对方有 1 个重复的“订单号”，取第一条，如 002");
 });
 
+test("results that stand before stacked sheets include what these calculate", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const month = (name: string) => ({
+    op: "addSheet" as const,
+    name,
+    rows: [
+      ["姓名", "提成"],
+      ["甲", "=5*2"],
+    ],
+  });
+  changeWorkbook(workbook, [month("1月"), month("2月")]);
+  changeWorkbook(workbook, [
+    {
+      op: "addSheet",
+      name: "结果",
+      rows: [
+        ["项目", "提成"],
+        ["全年", "=SUM(全年!B2:B3)"],
+      ],
+    },
+    { op: "stack", name: "全年", sheets: ["1月", "2月"] },
+  ]);
+  expect(grid(workbook, "结果")[1]).toEqual(["全年", "20"]);
+});
+
 test("a table with merged cells keeps their values when it is joined to others, and isn't added twice", () => {
   const rows = [
     ["部门", "姓名"],

@@ -58,6 +58,8 @@ export const tableOperations = [
       const { workbook, open } = editing;
       for (const name of stacking.files ? [] : (stacking.sheets ?? [])) editing.bringResults(name);
       const { line, area } = stackTables(workbook, stacking, open);
+      // Bringing them has calculated the formulas that refer to the new sheet, too.
+      editing.outdateResults();
       editing.later(() => dressTable(workbook, workbook.sheet(stacking.name), area));
       return line;
     },
