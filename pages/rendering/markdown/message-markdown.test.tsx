@@ -34,6 +34,7 @@ const chips = (html: string) =>
 it.each([
   ["a single tilde doesn't strike out text", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
   ["bold works beside Chinese punctuation", "**注意：**请先备份", "<strong>注意：</strong>请先备份"],
+  ["a year may be bold between other signs", "__2025__ 年", "<strong>2025</strong> 年"],
   ["HTML is shown as text", "<b>x</b><script>1</script>", "&lt;b&gt;x&lt;/b&gt;&lt;script&gt;1&lt;/script&gt;"],
   [
     "an amount isn't parted from its minus",

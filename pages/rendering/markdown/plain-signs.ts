@@ -110,8 +110,8 @@ const STARS_OF_WORDS = /(?<=[\p{L}\p{N})）])\*(?=[\p{L}\p{N}(（])/gu;
 const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)|(?<=\()\*(?=\))/gm;
 /** Names such as "__init__.py". */
 const PYTHON_NAMES = /(?<![\w*])__[a-z][a-z0-9]+(?:_[a-z0-9]+)*__(?!\w)/g;
-/** The numbered blanks of an exam, as in "He __11__ to school". */
-const NUMBERED_BLANKS = /(?<!\w)__+\d+__+(?!\w)/g;
+/** The numbered blanks of an exam, as in "He __11__ to school", but no bold year. */
+const NUMBERED_BLANKS = /(?<!\w)__+\d{1,3}__+(?!\w)/g;
 const IN_PATH = `[^\\s<>|"'\`\\0${FULL_WIDTH_MARKS}]`;
 const SHARE = "\\\\\\\\[\\w.-]+";
 /**

@@ -34,6 +34,7 @@ test.each([
     ["html: <!-- 分页 -->", "paragraph: 甲 <b>", "code: <p>\n##备份"],
   ],
   ["small digits", "10<sup>-8</sup> m<sup>2</sup> 据<sup>[1]</sup> `<sup>2`", ["paragraph: 10⁻⁸ m² 据[1] <sup>2"]],
+  ["bold years", "在 __2025__ 年", ["paragraph: 在 2025 年"]],
   [
     "underlined blanks",
     "与<u>　　　　</u>有关，<u>&nbsp; &nbsp;</u>，<u>质量</u>",
