@@ -315,6 +315,10 @@ test("a typed indent stays, which isn't shown, and so does the room above a line
   const cell = `<w:tbl><w:tblPr/><w:tblGrid/><w:tr><w:tc>${paragraph()}${paragraph(run("签字："))}</w:tc></w:tr></w:tbl>`;
   const signed = change(cell + paragraph(), { op: "cell", block: 1, row: 1, column: 1, with: "签名：" });
   expect(signed.xml.match(/<w:p[ />]/g)).toHaveLength(3);
+  const dated = cell.replace("签字：", "            年  月  日") + paragraph();
+  const fill = (text: string) => change(dated, { op: "cell", block: 1, row: 1, column: 1, with: text }).xml;
+  expect(fill("2026年3月5日")).toContain("            ");
+  expect(fill("同意")).not.toContain("            ");
   const added = change(cell + paragraph(), { op: "addRow", block: 1, cells: ["备注"] });
   expect(added.xml.match(/<w:p[ />]/g)).toHaveLength(4);
 });
