@@ -27,14 +27,16 @@ test("the picture behind the pages is drawn once for all, and what a page hides 
   expect(html.match(/内部资料/g)).toHaveLength(1);
 });
 
-test("a copied page shows its own number", async () => {
+test("a copied page shows its own number, also when it is drawn without the others", async () => {
   const deck = new PptxGenJS();
   deck.defineSlideMaster({ title: "内页", slideNumber: { x: 9, y: 5 } });
   deck.addSlide({ masterName: "内页" }).addText("一", { x: 2, y: 2 });
   const opened = openDeck((await deck.write({ outputType: "uint8array" })) as Uint8Array);
   changeDeck(opened, [{ op: "duplicate", slide: 1 }]);
-  const { html } = drawDeck(openDeck(opened.file.save()));
-  expect(html.match(/(?<=>)\d+(?=<\/span>)/g)).toEqual(["1", "2"]);
+  const copied = openDeck(opened.file.save());
+  const numbersIn = ({ html }: { html: string }) => html.match(/(?<=>)\d+(?=<\/span>)/g);
+  expect(numbersIn(drawDeck(copied))).toEqual(["1", "2"]);
+  expect(numbersIn(drawDeck(copied, copied.slides.slice(1)))).toEqual(["2"]);
 });
 
 test("what lies wrong in the layout itself isn't told", async () => {

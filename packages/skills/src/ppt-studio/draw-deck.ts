@@ -41,13 +41,14 @@ interface Layer {
 type Frame = Size & { x: number; y: number };
 
 /** Shapes with content carry "data-name": their number as `read` gives it, or "版式" for what the layout brings. */
-export function drawDeck({ file, slides }: Deck): { html: string; size: Size } {
+export function drawDeck({ file, slides }: Deck, shown = slides): { html: string; size: Size } {
   const given = child(file.xml(file.main).documentElement, "p:sldSz");
   const [width, height] = ["cx", "cy"].map((name) => Math.round(pixels(given, name))) as [number, number];
   /** The pictures behind the pages, each once for all pages that it lies behind. */
   const grounds: string[] = [];
   const first = Number(attribute(file.xml(file.main).documentElement, "firstSlideNum") ?? 1);
-  const sections = slides.map(({ part, shapes }, index) => {
+  const sections = shown.map((page) => {
+    const { part, shapes } = page;
     const { parts, visible } = layersOf(file, part);
     const [, layout, master] = parts.map((name) => file.xml(name).documentElement!);
     const theme = readTheme(file, parts[2], parts);
@@ -59,7 +60,7 @@ export function drawDeck({ file, slides }: Deck): { html: string; size: Size } {
       return drawShapes(tree, { file, theme, part: name, slide, place: (frame) => frame });
     });
     const ground = picture ? `class="ground${grounds.indexOf(picture)}"` : "";
-    return `<section ${ground} style="width:${width}px;height:${height}px;background-color:${color}">${layers.join("").replaceAll(SLIDE_NUMBER, String(first + index))}</section>`;
+    return `<section ${ground} style="width:${width}px;height:${height}px;background-color:${color}">${layers.join("").replaceAll(SLIDE_NUMBER, String(first + slides.indexOf(page)))}</section>`;
   });
   const pictures = grounds.map(
     (part, index) => `.ground${index}{background:url(${pictureAddress(file, part)}) 0 0/100% 100%}`,

@@ -22,7 +22,7 @@ await runCommands({
       const deck = openDeck((await makeDeck(readText(draft), draft, styleNamed(style))).bytes);
       const content = Number(slide) > 1 ? deck.slides[Number(slide) - 1] : undefined;
       if (!content) throw new Problem(`草稿里没有第 ${slide} 页内容页。预览需要封面和至少一页内容。`);
-      const { html, size } = drawDeck({ ...deck, slides: [deck.slides[0]!, content] });
+      const { html, size } = drawDeck(deck, [deck.slides[0]!, content]);
       const frame = `<style>body{display:flex;gap:${PREVIEW_GAP}px;padding:${PREVIEW_GAP}px;background:#d9dce1}</style>`;
       const whole = { width: 2 * size.width + 3 * PREVIEW_GAP, height: size.height + 2 * PREVIEW_GAP };
       const job = { page: { html: html + frame }, purpose: "生成预览图", size: whole };
