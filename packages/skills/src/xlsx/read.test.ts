@@ -65,6 +65,20 @@ test("rows are high enough for all written lines", () => {
   expect(Number(rows.get(2)?.attributes.ht)).toBe(47);
 });
 
+test("a row gets higher for a longer text only if this takes more lines", () => {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "表", rows: [["状态"], ["未付"]] },
+    { op: "format", sheet: "表", range: "A:A", width: 12, wrap: true },
+  ]);
+  const heightWith = (value: string) => {
+    changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "A2", value }]);
+    return Number(workbook.sheet("表").rows.get(2)?.attributes.ht);
+  };
+  expect(heightWith("周三下午三点")).toBe(19);
+  expect(heightWith("周三下午三点以前付清")).toBeGreaterThan(30);
+});
+
 test("a translation goes on in a new line where it would end at the next cell", () => {
   const workbook = new Workbook(blankWorkbook());
   const set = (cell: string, value: string | string[][]) =>

@@ -190,10 +190,13 @@ export function showLines(workbook: Workbook, sheet: Sheet, row: number, column:
   if (attributes.ht === undefined || !styles.isWrapped(cell.style)) return;
   const { width, below } = roomOf(sheet, row, column);
   const size = styles.size(cell.style);
-  // Words that don't fit leave the end of a line free. Widths are those of letters with 11 points.
-  const letters = (width * 0.9 * 11) / size;
-  const count = (all: string) =>
-    all.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / letters)), 0);
+  const countIn = (line: string) => {
+    // Widths are those of letters with 11 points.
+    const taken = (textWidth(line) * size) / 11 / width;
+    // Words that don't fit leave the end of a line free. Chinese ones break everywhere.
+    return taken <= 1 ? 1 : Math.ceil(/\p{Script=Han}/u.test(line) ? taken : taken / 0.9);
+  };
+  const count = (all: string) => all.split("\n").reduce((sum, line) => sum + countIn(line), 0);
   const lines = count(text);
   // Somebody else's rows may just be high enough, and a form has to stay on its page.
   const isCut = Number(attributes.ht) + below < lines * size * 1.3;
