@@ -64,6 +64,15 @@ test("a total of a wide bill may say more than its name, but a record has more c
   expect(read(rows).records).toBe("10,20,5,7");
 });
 
+test("a task to check a total is a record", () => {
+  const rows: Rows = [
+    ["事项", "说明", "负责人", "状态"],
+    ["核对一月合计", null, null, "未开始"],
+    ["交报表", null, "甲", "已完成"],
+  ];
+  expect(read(rows).records).toBe("未开始,已完成");
+});
+
 test("what was paid of a total is no record, but what follows another total is one", () => {
   const paid: Rows = [
     [null, "合计", "=SUM(C2:C4)"],

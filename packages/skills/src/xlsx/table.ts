@@ -210,7 +210,8 @@ function isSum(workbook: Workbook, table: Records, row: number, words = wordsIn(
     // Beside "第1周小计", a bill may say "收入". A record has more, and begins with its day or number.
     const texts = SUBTOTAL.test(bareName(words[0]!)) ? rowTexts(workbook, table, row).filter(Boolean) : [];
     const isSparse = texts[0] === words[0] && texts.length <= table.columns.length / 2;
-    return isSparse || words.every((word) => ONE_OF_TOTALS.test(word));
+    // "核对一月合计" may be something to do.
+    return (isSparse && numbersIn(workbook, table, row).length > 0) || words.every((word) => ONE_OF_TOTALS.test(word));
   }
   const name = bareName(words[0] ?? "");
   const isOfAbove = MEASURE.test(name) ? measuresAbove : addsUp;
