@@ -53,6 +53,7 @@ test.each([
   ["blanks of other lengths", "姓名：_      _  班级：_      _", "Full name:_      _  Class:_        _"],
   ["blanks between other words", "光合作用需要_        _和水。", "Photosynthesis needs_          _and water."],
   ["nothing that was there", "请**务必**按时到场参加会议", "Please be on time"],
+  ["a figure beside other words", "环比增长**15%**，线上占六成。", "环比下降**8%**，线下占七成。"],
   ["a figure that ended it", "用电量较同类园区高出**18%**", "Consumption is **18%** above that of others"],
   ["few of its signs", "**注意：**请于周五前提交材料。", "本周五停电，请提前保存文件。"],
   ["another label", "**一、要求**：减轻负担。", "**二、措施**：控制作业。"],

@@ -232,6 +232,7 @@ const findEdges = (text: string) =>
     length: sign.length,
     isColon: sign.trim() !== "",
   }));
+const findFigures = (text: string) => Array.from(text.matchAll(/\d[\d.,]*%?/g));
 /** What may stand above or below the line: a number, as the reader shows it, or that of a source. */
 const SMALL = /^([⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]+|\[[\d,，、–-]+\])$/;
 
@@ -291,15 +292,33 @@ function findLooks(
     for (let at = 0; at < length; at++) places[start + at] = was.start + Math.floor((at * was.length) / length);
 
   const there = new Set(places);
+  const canBeLike = (node: Element, words: string) =>
+    !linkOf(node, kind) && !apart.includes(node) && (SMALL.test(words) || !isSmall(node, kind));
+  // A figure that stands out does so again, also if the words beside it are others, as in "增长**15%**" and "下降**8%**".
+  for (let start = places.indexOf(-1); start >= 0; start = places.indexOf(-1, start)) {
+    const end = places.findIndex((place, index) => index > start && place >= 0);
+    const from = start > 0 ? places[start - 1]! + 1 : 0;
+    const was = findFigures(old.slice(from, end < 0 ? undefined : places[end]));
+    const now = findFigures(text.slice(start, end < 0 ? undefined : end));
+    if (was.length === now.length)
+      for (const [index, { 0: figure, index: at }] of now.entries()) {
+        const place = from + was[index]!.index;
+        const behind = place + was[index]![0].length;
+        const isAlone = [place - 1, behind].every((beside) => looks.get(owners[beside]!) !== looks.get(owners[place]!));
+        if (isPlain(owners[place]!) || !isAlone || !canBeLike(owners[place]!, figure)) continue;
+        places.fill(place, start + at, start + at + figure.length);
+        for (let sign = place; sign < behind; sign++) there.add(sign);
+      }
+    if (end < 0) break;
+    start = end;
+  }
   /** The look of new words between two that were there before. */
   function lookBetween(before: number, after: number, words: string): Element {
     const [left, right] = [owners[before], owners[after]];
     const [link, otherLink] = [left, right].map((node) => node && linkOf(node, kind));
     if (link && link === otherLink) return left!;
-    const canBeLike = (node: Element) =>
-      !linkOf(node, kind) && !apart.includes(node) && (SMALL.test(words) || !isSmall(node, kind));
     const gone = Array.from(owners.keys()).filter(
-      (place) => place > before && place < after && !there.has(place) && canBeLike(owners[place]!),
+      (place) => place > before && place < after && !there.has(place) && canBeLike(owners[place]!, words),
     );
     // Words are written onto underlined blanks, also if a hint behind these goes.
     const isFilled = /^\s{2}/.test(gone.map((place) => old[place]).join("")) && isUnderlined(owners[gone[0]!]!, kind);
@@ -310,7 +329,7 @@ function findLooks(
     );
     if (first) return others.every((node) => looks.get(node) === looks.get(first)) ? first : main;
     const isWithin = left && (right ? looks.get(left) === looks.get(right) : /^[\p{L}\p{N}]/u.test(words));
-    return isWithin && canBeLike(left) ? left : main;
+    return isWithin && canBeLike(left, words) ? left : main;
   }
 
   const likes = places.map((place) => owners[place]);
