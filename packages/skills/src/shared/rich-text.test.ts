@@ -57,6 +57,7 @@ test.each([
   ["a figure that ended it", "用电量较同类园区高出**18%**", "Consumption is **18%** above that of others"],
   ["few of its signs", "**注意：**请于周五前提交材料。", "本周五停电，请提前保存文件。"],
   ["another label", "**一、要求**：减轻负担。", "**二、措施**：控制作业。"],
+  ["a label in two looks", "_一、_**供应商准入：**现场审核", "**二、培训：**每季一次"],
   ["a link", "详见[www.a.com]，或致电。", "更多内容参见[www.a.com]。"],
   ["a link that leads elsewhere", "详见公司的网站[www.a.com]，或致电。", "详见公司的网站www.b.com，或致电。"],
 ])("a new text with %s looks like the old one, in Word and on slides", (_, old, wanted) => {

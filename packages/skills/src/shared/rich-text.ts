@@ -324,10 +324,13 @@ function findLooks(
     const isFilled = /^\s{2}/.test(gone.map((place) => old[place]).join("")) && isUnderlined(owners[gone[0]!]!, kind);
     const goneWords = isFilled ? [] : gone.filter((place) => old[place]!.trim());
     const blank = gone.find((place) => !isPlain(owners[place]!)) ?? gone[0];
-    const [first, ...others] = (goneWords.length > 0 || blank === undefined ? goneWords : [blank]).map(
-      (place) => owners[place]!,
+    const replaced = Map.groupBy(
+      (goneWords.length > 0 || blank === undefined ? goneWords : [blank]).map((place) => owners[place]!),
+      (node) => looks.get(node),
     );
-    if (first) return others.every((node) => looks.get(node) === looks.get(first)) ? first : main;
+    const [most] = [...replaced.values()].sort((one, other) => other.length - one.length);
+    // A label may stand out in two ways, as its number and its words do.
+    if (most) return replaced.size > 1 && replaced.has(looks.get(main)) ? main : most[0]!;
     const isWithin = left && (right ? looks.get(left) === looks.get(right) : /^[\p{L}\p{N}]/u.test(words));
     return isWithin && canBeLike(left, words) ? left : main;
   }
