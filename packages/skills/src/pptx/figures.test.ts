@@ -181,11 +181,11 @@ test("a row behind a merged cell joins it where it repeats what is shown there",
   ]);
 });
 
-test("a merged cell grows and shrinks if rows are added or deleted", async () => {
+test.each(["", "上海"])("a merged cell grows and shrinks if rows are added with “%s” or deleted", async (name) => {
   const deck = await openMerged();
   const { file, text } = change(
     deck,
-    { op: "addRow", ...place, after: 2, cells: ["", "新"] },
+    { op: "addRow", ...place, after: 2, cells: [name, "新"] },
     { op: "deleteRow", ...place, row: 2 },
   );
   expect(text).toContain("2 | 上海 | 新 |\n    3 | （同上） | 96 |");

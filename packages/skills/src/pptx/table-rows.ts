@@ -38,12 +38,13 @@ export function copyRow(source: Element, last: Element, words: readonly string[]
   const cells = cellsOf(copy);
   for (const [column, cell] of cells.entries()) {
     const isEmpty = !words[column] || words[column] === SAME_AS_ABOVE;
+    let shown: string | undefined;
     cell.removeAttribute("rowSpan");
     if (isBelow(below[column]) || (isBelow(cell) && isEmpty)) {
       cell.setAttribute("vMerge", "1");
-      reach(copy, column, 1);
+      shown = reach(copy, column, 1);
     } else cell.removeAttribute("vMerge");
-    if (isCovered(cell) && !isEmpty)
+    if (isCovered(cell) && !isEmpty && words[column] !== shown)
       throw new Problem(
         `新行的第 ${column + 1} 格与旁边的是合并的，放不下“${words[column]}”。这一格给 ""，或换一行插入。`,
       );
@@ -69,15 +70,16 @@ export function deleteRow(row: Element): void {
   remove(row);
 }
 
-/** Makes the cell that begins above reach over more rows, or fewer. */
-function reach(row: Element, column: number, more: number): void {
+/** Makes the cell that begins above reach over more rows, or fewer. Gives its words. */
+function reach(row: Element, column: number, more: number): string | undefined {
   const rows = rowsOf(row);
   const first = rows.slice(0, rows.indexOf(row)).findLast((above) => !isBelow(cellsOf(above)[column]));
   const cell = cellsOf(first)[column];
-  if (!cell) return;
+  if (!cell) return undefined;
   const span = Number(attribute(cell, "rowSpan") ?? 1) + more;
   if (span > 1) setAttribute(cell, "rowSpan", span);
   else cell.removeAttribute("rowSpan");
+  return cell.textContent?.trim();
 }
 
 /** The frame is as high as its rows. They get lower where the slide would end before them; false if that isn't enough. */
