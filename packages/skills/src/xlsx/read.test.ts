@@ -97,3 +97,18 @@ test("a translation goes on in a new line where it would end at the next cell", 
   expect(sheet.width(1)).toBeGreaterThan("management".length);
   expect(Number(sheet.rows.get(1)?.attributes.ht)).toBeGreaterThan(30);
 });
+
+test("a column stays as wide as it is for a word that fits, or would drive the last column from the page", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const set = (value: string) => changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "B1", value }]);
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表" }]);
+  changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "A1", value: [["编号", "规格", "数量"]] }]);
+  const sheet = workbook.sheet("表");
+  for (const [index, width] of [12, 12, 12].entries()) sheet.setWidth(index + 1, width);
+  set("Specification");
+  expect(workbook.styles.isWrapped(sheet.cell(1, 2)?.style)).toBe(false);
+  sheet.setWidth(1, 52);
+  set("规格");
+  set("Specifications:");
+  expect([1, 2, 3].map((column) => sheet.width(column))).toEqual([52, 12, 12]);
+});

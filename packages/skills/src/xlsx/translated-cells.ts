@@ -21,12 +21,14 @@ export function fitTranslation(workbook: Workbook, sheet: Sheet, row: number, co
   const size = styles.size(cell.style);
   // Widths are those of letters with 11 points.
   const widthOf = (line: string) => (textWidth(line) * size) / 11;
-  if (widthOf(text) <= sheet.width(column) && !text.includes("\n")) return;
+  // Columns are measured by numbers, which are wider than most letters.
+  const fits = (line: string, room: number) => widthOf(line) <= room * 1.1;
+  if (fits(text, sheet.width(column)) && !text.includes("\n")) return;
   let { width, below, right, isMerged } = roomOf(sheet, row, column);
   if (!styles.isWrapped(cell.style)) {
     const isEnded = isMerged || workbook.text(sheet.cell(row, right + 1)) !== "";
-    // What was cut before stays so. Chinese words that just fit seem a little wider.
-    if (!text.includes("\n") && (!isEnded || widthOf(old) > width * 1.1 || widthOf(text) <= width)) return;
+    // What was cut before stays so.
+    if (!text.includes("\n") && (!isEnded || !fits(old, width) || fits(text, width))) return;
     cell.style = styles.change(cell.style ?? 0, { wrap: true });
   }
   const longest = Math.max(...text.split(/\s/).map(widthOf));
@@ -54,12 +56,15 @@ function countLines(text: string, room: number, widthOf: (text: string) => numbe
   return lines;
 }
 
+/** Chinese fonts have wider numbers, by which columns are measured, so that fewer letters fit on a sheet of paper. */
+const SURE_WIDTH = 78;
+
 /** Makes a column wide enough for a word, unless the row's last cell would then leave the printed page. */
 function widen(sheet: Sheet, row: number, column: number, width: number): number {
   const own = sheet.width(column);
   const last = Math.max(...sheet.editRow(row).cells.keys());
   const all = Array.from({ length: last }, (_, at) => sheet.width(at + 1)).reduce((sum, one) => sum + one, 0);
-  if (all <= PAGE_WIDTH && all - own + width > PAGE_WIDTH) return own;
+  if (all <= PAGE_WIDTH && all - own + width > SURE_WIDTH) return own;
   sheet.setWidth(column, width);
   return width;
 }
