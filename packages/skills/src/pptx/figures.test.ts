@@ -193,6 +193,18 @@ test.each(["", "上海"])("a merged cell grows and shrinks if rows are added wit
   expect(spans.filter(Boolean)).toEqual(["2"]);
 });
 
+test("covered cells without any text don't hinder changes of rows", async () => {
+  const deck = await openMerged();
+  const covered = descendants(deck.slides[1]!.shapes[1]!.element, "a:tc").find((cell) => attribute(cell, "vMerge"));
+  remove(child(covered, "a:txBody")!);
+  const { text } = change(
+    deck,
+    { op: "addRow", ...place, after: 3, cells: ["苏州", "58"] },
+    { op: "deleteRow", ...place, row: 2 },
+  );
+  expect(text).toContain("2 | 上海 | 96 |\n    3 | 苏州 | 58 |");
+});
+
 test("a table that no longer fits on its slide is reported", async () => {
   const many: DeckOperation[] = Array.from({ length: 30 }, () => ({ op: "addRow", ...place, cells: ["甲", "1"] }));
   const { lines } = change(await open(TABLE), ...many);

@@ -7,6 +7,7 @@ import {
   closest,
   descendants,
   type Element,
+  insert,
   insertAfter,
   remove,
   setAttribute,
@@ -36,7 +37,10 @@ export function copyRow(source: Element, last: Element, words: readonly string[]
   const below = cellsOf(rowsOf(last)[rowsOf(last).indexOf(last) + 1]);
   insertAfter(copy, last);
   const cells = cellsOf(copy);
+  const [body] = descendants(copy, "a:txBody");
   for (const [column, cell] of cells.entries()) {
+    // Some programs write no text into covered cells.
+    if (body && !child(cell, "a:txBody")) insert(cell, body.cloneNode(true) as Element, cell.firstChild);
     const isEmpty = !words[column] || words[column] === SAME_AS_ABOVE;
     let shown: string | undefined;
     cell.removeAttribute("rowSpan");
@@ -64,7 +68,8 @@ export function deleteRow(row: Element): void {
       heir.removeAttribute("vMerge");
       if (span > 2) setAttribute(heir, "rowSpan", span - 1);
       const [words, old] = [child(cell, "a:txBody"), child(heir, "a:txBody")];
-      if (words && old) heir.replaceChild(words, old);
+      if (words) insert(heir, words, heir.firstChild);
+      if (words && old) remove(old);
     }
   }
   remove(row);
