@@ -33,7 +33,10 @@ export function translateChoices(workbook: Workbook, given: ReadonlyMap<string, 
 }
 
 function textsIn(workbook: Workbook, sheet: Sheet, names: string): Set<string> {
-  const areas = names.split(" ").map((name) => readArea(name, 1));
+  // Some programs write whole columns and rows.
+  const areas = (names.match(/\S+/g) ?? []).map((name) =>
+    readArea(name.replace(/^(\d+):(\d+)$/, "A$1:XFD$2"), sheet.used?.bottom ?? 1),
+  );
   const cells = [...sheet.rows].flatMap(([row, own]) =>
     [...own.cells].filter(([column]) => areas.some((area) => isInside(area, row, column))),
   );

@@ -242,15 +242,17 @@ test("formulas that look for a word are told if it was translated everywhere", (
 });
 
 test.each([
-  ["translated with its cells", [["Passed"], ["Failed"], ["Passed"]], '"Passed,Failed,待定"'],
-  ["kept where cells get another value", [["已入库"], ["已退货"], ["已入库"]], '"合格,不合格,待定"'],
-  ["kept where cells get the same value", [["n/a"], ["n/a"], ["n/a"]], '"合格,不合格,待定"'],
-])("a list to choose from is %s", (_, value, left) => {
+  ["translated with its cells", "A2:A100", [["Passed"], ["Failed"], ["Passed"]], '"Passed,Failed,待定"'],
+  ["translated for whole rows", "1:1048576", [["Passed"], ["Failed"], ["Passed"]], '"Passed,Failed,待定"'],
+  ["kept while one is chosen in its column", "A:A", [["Passed"], ["Failed"]], '"合格,不合格,待定"'],
+  ["kept where cells get another value", "A2:A100", [["已入库"], ["已退货"], ["已入库"]], '"合格,不合格,待定"'],
+  ["kept where cells get the same value", "A2:A100", [["n/a"], ["n/a"], ["n/a"]], '"合格,不合格,待定"'],
+])("a list to choose from is %s", (_, sqref, value, left) => {
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(workbook, [{ op: "addSheet", name: "抽检", rows: [["结论"], ["合格"], ["不合格"], ["合格"]] }]);
   const rules = workbook.sheet("抽检").framePart("dataValidations");
   const list = create(rules, "x:formula1", {}, '"合格,不合格,待定"');
-  rules.appendChild(create(rules, "x:dataValidation", { type: "list", sqref: "A2:A100" }, list));
+  rules.appendChild(create(rules, "x:dataValidation", { type: "list", sqref }, list));
   changeWorkbook(workbook, [{ op: "set", sheet: "抽检", cell: "A2", value }]);
   expect(list.textContent).toBe(left);
 });
