@@ -45,8 +45,11 @@ test("an archive is installed, works without Node.js, survives a version that ca
   const [pdf, document, gate] = [join(folder, "a.pdf"), join(folder, "a.docx"), createGate(app)];
   writeFileSync(pdf, pdfOf([["季度收入"]]));
   writeFileSync(join(folder, "a.md"), "# 周报");
-  const skill = join(home, "versions", version, "resources/default-skills/docx/scripts/docx.mjs");
-  const command = `"$VELMORA_NODE" "${skill}" new "${folder}/a.md" "${document}"`;
+  const resources = join(home, "versions", version, "resources");
+  const skill = join(resources, "default-skills/docx/scripts/docx.mjs");
+  const picture = join(folder, "small.png");
+  const shrink = `require(process.env.VELMORA_SHARP)("${resources}/icon.png").resize(20).toFile("${picture}")`;
+  const command = `"$VELMORA_NODE" "${skill}" new "${folder}/a.md" "${document}" && "$VELMORA_NODE" -e '${shrink}'`;
   await app.service.script(
     { tools: [{ name: "bash", args: { command } }] },
     { tools: [pdf, document].map((path) => ({ name: "read", args: { path } })) },
@@ -55,6 +58,7 @@ test("an archive is installed, works without Node.js, survives a version that ca
   );
   await lin.say("写一份，再读两份");
   await expect.poll(app.service.toldToModel, { timeout: 60_000 }).toMatch(/季度收入.*周报/s);
+  expect(readFileSync(picture).readUInt32BE(16)).toBe(20);
 
   // The core runs from packed code, and its errors name their place in the sources.
   await app.page.evaluate(() => pageBridge.createAgentWorkspace(null as never).catch(() => {}));
