@@ -103,6 +103,9 @@ test("WeChat's poll backs off after every kind of failure, and gives up only whe
       handled.push(`${id} ${loadWeChatCursor()}`);
       if (id === "stuck") await new Promise(() => {});
     },
+    async handOver() {
+      handled.push(`handed over ${loadWeChatCursor()}`);
+    },
     onContact: (isReached) => void (isReached !== contacts.at(-1) && contacts.push(isReached)),
     stopped: new AbortController().signal,
     log,
@@ -110,7 +113,7 @@ test("WeChat's poll backs off after every kind of failure, and gives up only whe
   const end = poll.run().catch(String);
   await vi.advanceTimersByTimeAsync(10 * MINUTE);
   expect(askedAt.slice(1).map((at, index) => at - askedAt[index]!)).toEqual([3, 6, 12, 24, 48, 60, 90, 3, 5]);
-  expect(handled).toEqual(["stuck next", "after next"]);
+  expect(handled).toEqual(["stuck ", "after ", "handed over next"]);
   expect(await end).toBe("Error: 微信会话已过期，请重新扫码登录");
   expect(contacts).toEqual([false, true, false, true]);
 });

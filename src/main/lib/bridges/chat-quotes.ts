@@ -1,4 +1,8 @@
 // Messages that a person quotes in a chat, on their way to the agent.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
+import { toOneLine } from "./chat-text.ts";
+
+const MAX_NAMING_LENGTH = 40;
 
 /** All blocks that the program puts into a message have such a name. */
 const BLOCK_TAG = /<(?=\s*(?:!--|\/?\s*(?:[a-z]+_|skill\b|session\b)))/gi;
@@ -12,10 +16,14 @@ export function defuseQuote(text: string): string {
   return text.replace(BLOCK_TAG, "&lt;");
 }
 
-/** The block to put before a message's text. `quote` is undefined if nothing is quoted, and empty if it can't be seen. */
-export function buildQuoteBlock(quote: string | undefined): string {
+/**
+ * The block to put before a message's text. `quote` is undefined if nothing is quoted, and empty if it can't be seen. If the
+ * message has several texts, `by` is the one that quotes it.
+ */
+export function buildQuoteBlock(quote: string | undefined, by = ""): string {
   if (quote === undefined) return "";
+  const where = by && `写“${defuseQuote(cutText(toOneLine(by.trim()), MAX_NAMING_LENGTH))}”时，`;
   return quote
-    ? `对方引用了这条消息：\n<quoted_message>\n${defuseQuote(quote)}\n</quoted_message>\n\n`
-    : `${UNSEEN_QUOTE}\n\n`;
+    ? `${where}对方引用了这条消息：\n<quoted_message>\n${defuseQuote(quote)}\n</quoted_message>\n\n`
+    : `${where}${UNSEEN_QUOTE}\n\n`;
 }

@@ -1,5 +1,6 @@
 // Text on its way from a chat to the agent, and back.
 import { headOf } from "@velmora/shared/utils/cut-text.ts";
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 
 /** The blocks that the program puts into a user message. */
 const OWN_TAG =
@@ -31,6 +32,23 @@ const LATE_MS = 60 * 60_000;
 export function timeIfLate(time: unknown): number | undefined {
   const writtenAt = Number(time);
   return writtenAt > 0 && Date.now() - writtenAt > LATE_MS ? writtenAt : undefined;
+}
+
+export interface WrittenText {
+  text: string;
+  /** When it was written, if that was long ago: "tomorrow" is counted from then. */
+  writtenAt?: number;
+}
+
+/** Joins texts, oldest first. If only some have come late, or from different times, these begin with their time. */
+export function joinTexts(written: readonly WrittenText[]): WrittenText {
+  const times = written.map(({ writtenAt }) => writtenAt && minuteText(writtenAt));
+  const isFromOneTime = new Set(times).size === 1;
+  const texts = written.flatMap(({ text }, index) => {
+    const time = isFromOneTime || !times[index] ? "" : `（写于 ${times[index]}）`;
+    return text.trim() ? time + text.trim() : [];
+  });
+  return { text: texts.join("\n\n"), writtenAt: times.every(Boolean) ? written.at(-1)!.writtenAt : undefined };
 }
 
 /** Reads a text field of a platform's message. Returns "" if it is anything else. */

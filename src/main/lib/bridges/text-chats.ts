@@ -5,6 +5,7 @@ import { getAgentWorkspace, listAgentWorkspacesByUpdatedAt } from "../workspaces
 import { type BridgeLog, shortId } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import type { ChatBindings } from "./chat-bindings.ts";
+import type { WrittenText } from "./chat-text.ts";
 import type { ChatWait, ChatWaits } from "./chat-waits.ts";
 
 export const NO_CHANNEL = "请先在电脑上的Velmora里选好模型。";
@@ -24,16 +25,15 @@ export interface TextBot {
   transformAgentInput?(text: string): string;
 }
 
-export interface TextMessage {
+export interface TextMessage extends WrittenText {
   chatId: string;
-  text: string;
   senderId: string;
   /** What the platform needs for an answer. It must stay secret, since anybody who knows it can write to the chat. */
   returnAddress: string;
-  /** When it was written, if that was long ago: "tomorrow" is counted from then. */
-  writtenAt?: number;
   /** The message that it quotes. Empty if that can't be seen. */
   quote?: string;
+  /** The messages of which it was made, if there were several. */
+  parts?: readonly Pick<TextMessage, "text" | "quote">[];
   /**
    * Sends a text into the chat, as the answer to this message. If the platform refuses it, it comes with the chat's next
    * message, except for a notice that will be out of date by then.

@@ -106,7 +106,7 @@ export class TextRuns {
   async #run(
     binding: BridgeChatBinding,
     rawUserMessage: string,
-    { writtenAt, quote, reply }: Pick<TextMessage, "writtenAt" | "quote" | "reply">,
+    { writtenAt, quote, parts, reply }: TextMessage,
   ): Promise<void> {
     const { needs, log, stopped, transformAgentInput } = this.#bot;
     const { chatId, sessionId, workspaceId } = binding;
@@ -114,10 +114,11 @@ export class TextRuns {
     const run = { chatId, sessionId, isStoppedByChat: false };
     const startedAt = Date.now();
     const messages: SDKMessage[] = [];
+    const quotes = parts?.map((part) => buildQuoteBlock(part.quote, part.text)).join("") ?? buildQuoteBlock(quote);
     this.#runs.add(run);
     const input = {
       sessionId,
-      userMessage: `${FOR_AGENT}\n\n${buildQuoteBlock(quote)}${transformAgentInput?.(rawUserMessage) ?? rawUserMessage}`,
+      userMessage: `${FOR_AGENT}\n\n${quotes}${transformAgentInput?.(rawUserMessage) ?? rawUserMessage}`,
       rawUserMessage,
       channelId: binding.channelId || agentChannelId,
       modelId: binding.modelId || agentModelId,
