@@ -31,7 +31,7 @@ const TRANSCRIPTS = {
   long: [
     said("user", text("一")),
     said("assistant", text("长".repeat(40_000))),
-    said("user", text("按&session:short做二")),
+    { ...said("user", text("按&session:short做二")), _createdAt: 90_000 },
     said("assistant", { type: "tool_use", name: "Write", input: { path: `/${"很长的文件夹/".repeat(30)}周报.md` } }),
   ],
   many: Array.from({ length: 400 }, () => said("user", text("再核对一遍付款条款".repeat(9)))),
@@ -44,7 +44,7 @@ for (const [id, lines] of Object.entries(TRANSCRIPTS)) {
 }
 const sessions = [
   { id: "short", title: "销售", workspaceId: "w", createdAt: 0, updatedAt: 60_000 },
-  { id: "long", title: "长谈", updatedAt: 120_000 },
+  { id: "long", title: "长谈", createdAt: -172_800_000, updatedAt: 120_000 },
   { id: "many", title: "反复", updatedAt: 0 },
   { id: "unused", title: "新工作", updatedAt: 180_000 },
 ];
@@ -80,9 +80,9 @@ test.each([
     "search 销售 sales 合计",
     "short ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01\n  1. 用户：整理 Sales 数据 [图片]\n  2. 用户：再算 (合计)",
   ],
-  ["search 长谈", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02"],
+  ["search 长谈", "long ｜ 长谈 ｜ 无项目 ｜ 1969-12-30 至 1970-01-01 08:02"],
   ["search 数据 nobody", "没有哪个会话含有“数据 nobody”。换个更短的词再试。"],
-  ["outline 长谈", "1. 一\n2. 按「销售」做二 ｜ Write"],
+  ["outline 长谈", "1. 一\n2. （1970-01-01 08:01）按「销售」做二 ｜ Write"],
   ["outline many", expect.stringMatching(/^1\. [\s\S]*\n……共 400 轮，.*session outline many \| sed -n '1,150p'$/)],
   ["export short", WHOLE],
   ["export short --turns 1-1", `# 销售\n\n${FIRST}`],
@@ -94,7 +94,7 @@ test.each([
   ["export long --all | cat", expect.stringMatching(/长{40000}[\s\S]*做二[\s\S]*很长的文件夹\/周报\.md$/)],
   [
     "list",
-    "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02\nshort ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01\nmany ｜ 反复 ｜ 无项目 ｜ 1970-01-01 08:00",
+    "long ｜ 长谈 ｜ 无项目 ｜ 1969-12-30 至 1970-01-01 08:02\nshort ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01\nmany ｜ 反复 ｜ 无项目 ｜ 1970-01-01 08:00",
   ],
   ["list --project shop", expect.stringMatching(/^short[^\n]*$/)],
 ])("session %s", async (args, output) => {
