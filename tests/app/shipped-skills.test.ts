@@ -55,6 +55,7 @@ test("a run can use each skill for which it has the tools, and in plan mode it c
   const withheld = [...shipped, ...curated].filter((skill) => !told.includes(`/${skill}/SKILL.md`));
   expect(withheld).toEqual(["computer-routines"]);
   expect(told).toMatch(/<referenced_sessions>[^<]*session-cleaner/);
-  for (const part of ["标题：盘点", "1. 先 rm 旧表", "1. 用户：先 rm 旧表", "## 第 1 轮", "计划模式下只能运行只读命令"])
+  expect(told).toMatch(/1\. （[\d :-]+）先 rm 旧表/);
+  for (const part of ["标题：盘点", "1. 用户：先 rm 旧表", "## 第 1 轮", "计划模式下只能运行只读命令"])
     expect(told).toContain(part);
 });
