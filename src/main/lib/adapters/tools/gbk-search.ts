@@ -142,7 +142,8 @@ async function nameLeftOut(search: Search, place: string, cwd: string, signal?: 
   const find = async (...more: string[]) =>
     (await run([...options, ...more, "--", search.pattern, target], folder, signal)).split(/\r?\n/).filter(Boolean);
   const [searched, all] = await Promise.all([find(), find("--no-ignore")]);
-  const files = [...new Set(all).difference(new Set(searched))].sort();
+  const known = new Set(searched);
+  const files = all.filter((file) => !known.has(file)).sort();
   if (files.length === 0) return [];
   const named = files.slice(0, MOST_NAMED).map(await namesFrom(place, cwd));
   return [`[没有列出项目忽略的文件。其中 ${files.length} 个有匹配的，要看就用 path 指定：${named.join("、")}]`];
