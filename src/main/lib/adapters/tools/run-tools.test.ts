@@ -174,6 +174,10 @@ test("a Chinese word is found in files of either character set, once each", asyn
   // The shell's own programs can't know it.
   expect(await use("read", { path: "gbk.csv" })).toMatch(/^姓名,城市\nA\n\n\[这个文件是 GBK 编码/);
   expect(await use("read", { path: "utf8.csv" })).toBe("城市\n姓名\n");
+  await writeFile(join(folder, "japan.csv"), Buffer.from("9484 8fe3 93fa 2c 8be0 8a7a".replaceAll(" ", ""), "hex"));
+  expect(await use("read", { path: "japan.csv" })).toMatch(
+    /^売上日,金額\n\[这个文件是 Shift_JIS（cp932） 编码.*grep 工具和命令行都搜不到/,
+  );
 });
 
 test.each([
