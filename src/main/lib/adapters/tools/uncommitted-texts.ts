@@ -59,14 +59,14 @@ export function keepingUncommitted(operations: BashOperations, folder: string): 
 
 /** The working folders of all repositories that the command may mean: it isn't known where a subshell's "cd" ends. */
 async function findRoots(command: string, cwd: string): Promise<string[]> {
-  const places = [cwd];
+  const places = new Set([cwd]);
   for (const [, word = ""] of command.matchAll(PLACE)) {
     const path = /^["']/.test(word) ? word.slice(1, -1) : word.replace(/\\(.)/g, "$1");
-    const named = places.map((place) => findToolPath(path, place));
+    const named = [...places].map((place) => findToolPath(path, place));
     await awayDisks.ask(named);
-    places.push(...named.filter((place) => !places.includes(place) && !awayDisks.isAway(place) && existsSync(place)));
+    for (const place of named) if (!awayDisks.isAway(place) && existsSync(place)) places.add(place);
   }
-  const roots = places.map((place) => runGitCommand(["rev-parse", "--show-toplevel"], place, { quiet: true }));
+  const roots = [...places].map((place) => runGitCommand(["rev-parse", "--show-toplevel"], place, { quiet: true }));
   return [...new Set(await Promise.all(roots))].flatMap((root) => root || []);
 }
 
