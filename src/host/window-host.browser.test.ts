@@ -281,6 +281,29 @@ describe("local files", () => {
     expect(result).toEqual(["loaded", "undefined", "SecurityError", "error", 206, "bytes 7-10/22", "part"]);
   });
 
+  it("may be a stranger's pages, which show no notifications and share no cookies", async () => {
+    writeFileSync(
+      join(folder, "stranger.html"),
+      `<script>
+        const own = document.cookie;
+        for (const domain of ["velmora-file.localhost", "localhost", location.hostname])
+          document.cookie = "from=stranger; SameSite=None; Secure; Partitioned; Domain=" + domain;
+        parent.postMessage([own, document.cookie, Notification.permission], "*");
+      </script>`,
+    );
+    parts.files.serve(async () => ({ status: 200, file: join(folder, "stranger.html") }));
+    const open = (token: string) =>
+      window.page.run(`new Promise((resolve) => {
+        addEventListener("message", ({ data }) => resolve(data), { once: true });
+        const frame = document.createElement("iframe");
+        frame.src = ${JSON.stringify(parts.files.toPage(`velmora-file://${token}`))};
+        document.body.append(frame);
+      })`);
+    const said = ["", "from=stranger", "denied"];
+    expect([await open("first"), await open("second")]).toEqual([said, said]);
+    expect(await window.page.run("Notification.permission")).toBe("granted");
+  });
+
   it("have a path that the page can ask for", async () => {
     const file = join(folder, "a 文件.txt");
     writeFileSync(file, "text");

@@ -7,15 +7,14 @@ import { BrowserGoneError, type Params, type ProtocolClient } from "./pipe.ts";
 import { type BrowserOptions, type BrowserProcess, startBrowser } from "./process.ts";
 import { START_PATH } from "./start-page.ts";
 
-/** What the program's pages may do without asking the person. */
+/** What the program's pages may do without asking the person. Notifications are allowed in the profile. */
 const PERMISSIONS = [
-  "audioCapture",
-  "clipboardReadWrite",
-  "clipboardSanitizedWrite",
-  "idleDetection",
-  "notifications",
-  "wakeLockScreen",
-  "windowManagement",
+  "microphone",
+  "clipboard-read",
+  "clipboard-write",
+  "idle-detection",
+  "screen-wake-lock",
+  "window-management",
 ];
 
 /**
@@ -191,7 +190,9 @@ export class WindowBrowser {
     const cookies = [{ ...cookie, url: origin, httpOnly: true, sameSite: "Lax" }];
     await Promise.all([
       client.send("Storage.setCookies", { cookies }),
-      client.send("Browser.grantPermissions", { origin, permissions: PERMISSIONS }),
+      ...PERMISSIONS.map((name) =>
+        client.send("Browser.setPermission", { origin, permission: { name }, setting: "granted" }),
+      ),
       client.send("Target.setDiscoverTargets", { discover: true }),
       client.send("Target.setAutoAttach", {
         autoAttach: true,

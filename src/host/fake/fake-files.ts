@@ -8,8 +8,8 @@ export interface FakeFiles extends LocalFiles {
 export function createFakeFiles(): FakeFiles {
   let answer: ((address: string) => Promise<FileAnswer>) | null = null;
   const files: FakeFiles = {
-    toPage: (url) => url.replace(/^velmora-file:\/\/([^/]+)/, "http://$1.velmora-file.localhost"),
-    fromPage: (url) => url.replace(/^http:\/\/([^/]+)\.velmora-file\.localhost/, "velmora-file://$1"),
+    toPage: (url) => url.replace(/^velmora-file:\/\/([^/]+)/, "http://$1-velmora-file.localhost"),
+    fromPage: (url) => url.replace(/^http:\/\/([^/]+)-velmora-file\.localhost/, "velmora-file://$1"),
     serve(next) {
       answer = next;
     },

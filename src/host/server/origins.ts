@@ -2,7 +2,8 @@
 // controls maps them to the server's port, so that a page's origin and its stored data stay the same.
 
 export const APP_HOST = "velmora-app.localhost";
-export const FILE_HOST_ENDING = ".velmora-file.localhost";
+/** Without a dot in front: cookies are shared by all names that end with the same two parts. */
+export const FILE_HOST_ENDING = "-velmora-file.localhost";
 
 /** "localhost:1234" becomes "localhost" and ":1234". Without a port, the second part is empty. */
 export function splitHost(host: string): [name: string, port: string] {
