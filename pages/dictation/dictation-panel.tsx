@@ -34,7 +34,7 @@ export default function DictationPanel({ view, onStop, onClose }: DictationPanel
                 {message}
               </p>
             </div>
-            {(status === "recording" || status === "stopping") && (
+            {["opening", "recording", "stopping"].includes(status) && (
               <IconButton label="停止录音" icon={Square} onClick={onStop} />
             )}
             <IconButton label="关闭" icon={X} onClick={onClose} />

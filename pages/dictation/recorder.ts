@@ -11,8 +11,8 @@ export interface Recorder {
   start(): void;
 }
 
-/** Without `show`, nothing is rendered, and messages are shown as notices. */
-export function createRecorder(show?: (change: Partial<DictationView>) => void): Recorder {
+/** If `isEmbedded`, the page doesn't render the messages, so all of them are shown as notices. */
+export function createRecorder(show: (change: Partial<DictationView>) => void, isEmbedded: boolean): Recorder {
   let settings: VoiceDictationSettings | undefined;
 
   async function loadSettings(): Promise<void> {
@@ -30,9 +30,10 @@ export function createRecorder(show?: (change: Partial<DictationView>) => void):
       const recording = new Recording({
         openMicrophone,
         loadSettings,
-        show: (change) => recorder.recording === recording && show?.(change),
+        show: (change) => recorder.recording === recording && show(change),
         onFailure: (message) => toast.error(message),
-        onNothingRecognized: (message) => !show && toast.info(message),
+        onEarlyEnd: (message) => toast.warning(message, { duration: 10_000 }),
+        onNothingRecognized: (message) => isEmbedded && toast.info(message),
       });
       recorder.recording = recording;
       void recording.start();

@@ -24,7 +24,7 @@ export function StatusBadge({ status, volume }: Pick<DictationView, "status" | "
         ))}
       {status === "stopping" && <LoaderCircle className="animate-spin" />}
       {status === "completed" && <Check />}
-      {(status === "idle" || status === "error") && <Mic />}
+      {["idle", "opening", "error"].includes(status) && <Mic />}
     </span>
   );
 }

@@ -1,4 +1,5 @@
 // Joins the texts of several recognition sessions to the text of one dictation.
+import { needsBlank } from "../rules/join-words.ts";
 
 export interface Transcript {
   /** The text of all sessions before the last one. */
@@ -14,9 +15,5 @@ export function mergeTranscript(transcript: Transcript, sessionId: string, text:
   return { earlier: sessionId === transcript.sessionId ? transcript.earlier : textOf(transcript), sessionId, text };
 }
 
-export const textOf = ({ earlier, text }: Transcript): string => joinDictationText(earlier, text);
-
-/** Only words in Latin letters need a space between them. */
-function joinDictationText(first: string, second: string): string {
-  return /[a-z\d]$/i.test(first) && /^[a-z\d]/i.test(second) ? `${first} ${second}` : first + second;
-}
+export const textOf = ({ earlier, text }: Transcript): string =>
+  needsBlank(earlier, text) ? `${earlier} ${text}` : earlier + text;

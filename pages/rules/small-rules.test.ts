@@ -9,7 +9,7 @@ import { dropSideAt, moveBeside } from "./drop-order.ts";
 import { formatClock, formatCounter, formatDuration, sayDuration } from "./elapsed-time.ts";
 import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
-import { joinWords } from "./join-words.ts";
+import { joinWords, needsBlank } from "./join-words.ts";
 import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
 import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath, shownFolder } from "./paths.ts";
 import { withoutMarkdown } from "./without-markdown.ts";
@@ -38,6 +38,17 @@ it("puts a blank beside a name only where it isn't Chinese", () => {
     "资料专员需要你的输入",
     "Velmora Agent 需要你的输入",
   ]);
+});
+
+it.each([
+  ["Send the report.", "Then call Ann", true],
+  ["He said “no”", "(twice)", true],
+  ["发报告。", "Then call Ann", false],
+  ["Send the report.", "再打电话", false],
+  ["line\n", "Then", false],
+  ["Call Ann", ", please", false],
+])("dictated after %j, %j gets a blank: %s", (before, after, isNeeded) => {
+  expect(needsBlank(before, after)).toBe(isNeeded);
 });
 
 it("shows a piece of an answer without Markdown's marks", () => {
