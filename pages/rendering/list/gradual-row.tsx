@@ -87,6 +87,15 @@ export function drawNow(row: Element): void {
   draw?.();
 }
 
+/** Renders all rows and parts in this element. Those that a long row has are only there after it was rendered. */
+export function drawAll(around: Element): void {
+  let rows: Element[];
+  do {
+    rows = [...around.querySelectorAll(EMPTY_ROW)];
+    rows.forEach(drawNow);
+  } while (rows.some((row) => !around.contains(row) || !row.matches(EMPTY_ROW)));
+}
+
 /** Each task renders at least one row, and doesn't begin another one after this time. */
 const TASK_MS = 15;
 /** The longest delay on a busy page, for rows near the visible area and for all others. */

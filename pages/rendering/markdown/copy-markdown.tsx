@@ -4,8 +4,7 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import type { Components } from "react-markdown";
 import { copyText } from "../code/copy-text.ts";
-import { drawNow } from "../list/gradual-row.tsx";
-import { EMPTY_ROW } from "../list/skipped-rows.ts";
+import { drawAll } from "../list/gradual-row.tsx";
 import { COPIED_ANSWER, removeLooks } from "./copied-html.ts";
 import { DrawnBlocks } from "./drawn-blocks.tsx";
 import { KEEP_LINES } from "./text-nodes.ts";
@@ -37,11 +36,7 @@ function drawHtml(markdown: string): string {
   const root = createRoot(shown);
   flushSync(() => root.render(<DrawnBlocks text={markdown} elements={ELEMENTS} plugins={KEEP_LINES} />));
   // The parts of a long text would be drawn later.
-  let parts: Element[];
-  do {
-    parts = [...shown.querySelectorAll(EMPTY_ROW)];
-    parts.forEach(drawNow);
-  } while (parts.some((part) => !shown.contains(part)));
+  drawAll(shown);
   const html = removeLooks(shown.cloneNode(true) as Element).innerHTML;
   root.unmount();
   return html;
