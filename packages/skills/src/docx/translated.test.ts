@@ -91,7 +91,7 @@ test("the numbers and fonts of a document become English with the edit that leav
 
 test("a contract in another language gets no English names before its numbers", () => {
   const polish =
-    "Niniejszy regulamin dotyczy wszystkich pracowników spółki Marks and Spencer w Polsce. Jest to warunek zatrudnienia. Zmiany wymagają formy pisemnej pod rygorem nieważności.";
+    "Niniejszy regulamin dotyczy wszystkich pracowników spółki w Polsce. Jest to warunek zatrudnienia. Zmiany wymagają formy pisemnej pod rygorem nieważności.";
   const texts = [
     "Postanowienia ogólne",
     polish,
