@@ -12,6 +12,9 @@ import { joinCell } from "./span.ts";
 import { rowsToTables, tableToLines } from "./tables.ts";
 import type { TaggedTable } from "./tagged.ts";
 
+/** Gets the rows of each table, which may be marked. `isFramed` tells whether lines are drawn around its cells. */
+export type ShowRows = (rows: string[], isFramed: boolean) => string[];
+
 /**
  * The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. The
  * rules are the lines that the page draws, and the tags name the cells of tables.
@@ -20,6 +23,7 @@ export function layOutPage(
   pieces: readonly TextPiece[],
   rules: readonly Rule[] = [],
   tags: readonly TaggedTable[] = [],
+  show: ShowRows = (rows) => rows,
 ): string {
   const { tables, texts } = findTables(
     pieces.filter(({ isSlanted }) => !isSlanted),
@@ -29,8 +33,8 @@ export function layOutPage(
   const drawn = rules.length > MOST_FLOORS ? [] : rules;
   const [floors, uprights] = [joinLevels(drawn), joinUprights(drawn)];
   const shown = texts.flatMap((text, index) => [
-    layOutTexts(text, floors, uprights),
-    ...showFramed(tables[index] ?? []),
+    layOutTexts(text, floors, uprights, show),
+    ...show(showFramed(tables[index] ?? []), true),
   ]);
   // A watermark often says the same many times.
   const slanted = new Set(pieces.flatMap(({ str, isSlanted }) => (isSlanted ? [str] : [])));
@@ -58,10 +62,13 @@ function layOutTexts(
   pieces: readonly TextPiece[],
   rules: readonly Rule[] = [],
   uprights: readonly Rule[] = [],
+  show: ShowRows = (rows) => rows,
 ): string {
   const lines = piecesToLines(pieces, uprights).map((line) => addFloor(line, rules));
   const rows = joinNames(blocksToRows(linesToBlocks(placeLateCells(lines))));
-  const shown = rowsToTables(rows).flatMap(tableToLines);
+  const shown = rowsToTables(rows).flatMap((range) =>
+    range[0]!.length > 1 ? show(tableToLines(range), false) : tableToLines(range),
+  );
   // A first cell may be empty.
   return shown.join("\n").replace(/^\s*\n|\s+$/g, "");
 }

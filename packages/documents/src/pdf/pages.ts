@@ -4,7 +4,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { Problem } from "../problem.ts";
 import { readDrawn } from "./drawn.ts";
 import { addFields } from "./fields.ts";
-import { layOutPage } from "./lines.ts";
+import { layOutPage, type ShowRows } from "./lines.ts";
 
 export interface PageText {
   text: string;
@@ -19,20 +19,20 @@ export interface PageText {
 const RUBBISH = /[\u0000-\u0008\u000e-\u001f\u007f-\u009f\u2a00-\u2aff\u3400-\u4dbf\ue000-\uf8ff\ufffd]/g;
 
 /** If a page can't be read, its fault is returned, so that the others can still be read. */
-export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
-  const text = await readText(pdf, number).catch(() => undefined);
+export async function readPage(pdf: PDFDocumentProxy, number: number, show?: ShowRows): Promise<PageText> {
+  const text = await readText(pdf, number, show).catch(() => undefined);
   if (text === undefined) return { text: "", fault: "broken" };
   const rubbish = text.match(RUBBISH)?.length ?? 0;
   if (rubbish * 10 > text.replace(/\s/g, "").length) return { text: "", fault: "rubbish" };
   return text ? { text } : { text, fault: "empty" };
 }
 
-async function readText(pdf: PDFDocumentProxy, number: number): Promise<string> {
+async function readText(pdf: PDFDocumentProxy, number: number, show?: ShowRows): Promise<string> {
   const page = await pdf.getPage(number);
   const { pieces, rules, tags, turn } = await readDrawn(page);
   const written = await addFields(page, pieces, turn);
   page.cleanup();
-  return [layOutPage(written.pieces, rules, tags), ...written.comments].filter(Boolean).join("\n");
+  return [layOutPage(written.pieces, rules, tags, show), ...written.comments].filter(Boolean).join("\n");
 }
 
 const PICTURE = /\.(jpe?g|png|gif|webp|bmp|tiff?|heic)$/i;

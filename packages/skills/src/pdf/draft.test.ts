@@ -1,0 +1,108 @@
+import { PDFDocument, type PDFPage } from "@cantoo/pdf-lib";
+import sharp from "sharp";
+import { expect, test } from "vitest";
+import { parseDraft, plainText } from "../shared/draft.ts";
+import { withPdf } from "./document.ts";
+import { draftOf } from "./draft.ts";
+
+/** Writes a text with its left side at `x`. */
+type Write = (text: string, y: number, x?: number, size?: number) => void;
+
+async function draft(...pages: ((write: Write, page: PDFPage, document: PDFDocument) => Promise<void> | void)[]) {
+  const document = await PDFDocument.create();
+  for (const fill of pages) {
+    const page = document.addPage([595, 842]);
+    await fill((text, y, x = 72, size = 12) => page.drawText(text, { x, y, size }), page, document);
+  }
+  const all = pages.map((_, index) => index + 1);
+  let saved = 0;
+  const ways = { save: async () => `${++saved}.png`, draw: async () => {} };
+  return withPdf(await document.save(), (pdf) => draftOf(pdf, all, ways));
+}
+
+const row = (write: Write, y: number, ...cells: string[]) => {
+  for (const [column, cell] of cells.entries()) write(cell, y, 72 + column * 150);
+};
+
+test("a draft has whole paragraphs, headings, tables over pages and pictures, and names what each page repeats", async () => {
+  const repeat = (write: Write, number: number) => {
+    write("Annual report", 810);
+    write(`- ${number} -`, 30, 290);
+  };
+  const { text, notes } = await draft(
+    async (write, page, document) => {
+      repeat(write, 1);
+      write("Shops and their costs", 760, 72, 20);
+      write("1.1 Costs", 730, 72, 16);
+      write("The costs of all our shops have grown since the last year, as the rent of most", 700);
+      write("neighbourhoods went up.", 684);
+      const blue = sharp({ create: { width: 90, height: 70, channels: 3, background: "#00f" } }).png();
+      page.drawImage(await document.embedPng(await blue.toBuffer()), { x: 72, y: 560, width: 238, height: 100 });
+      write("Rent in the north", 520);
+      row(write, 490, "Shop", "Rent", "Staff");
+      row(write, 472, "Oslo", "1", "7");
+      row(write, 454, "Bergen", "2", "8");
+    },
+    (write) => {
+      repeat(write, 2);
+      row(write, 740, "Shop", "Rent", "Staff");
+      row(write, 722, "Bodo", "3", "9");
+      write("All shops of the north are open on Sundays, but for those in the old towns whose", 640);
+    },
+    (write) => {
+      repeat(write, 3);
+      write("owners don't allow it.", 740);
+    },
+  );
+  expect(text.trim().split("\n\n")).toEqual([
+    "# Shops and their costs",
+    "## 1.1 Costs",
+    "The costs of all our shops have grown since the last year, as the rent of most neighbourhoods went up.",
+    "![](1.png){width=50%}",
+    "Rent in the north",
+    "| Shop | Rent | Staff |\n| --- | --- | --- |\n| Oslo | 1 | 7 |\n| Bergen | 2 | 8 |\n| Bodo | 3 | 9 |",
+    "All shops of the north are open on Sundays, but for those in the old towns whose owners don't allow it.",
+  ]);
+  expect(notes).toEqual(["页眉、页脚和页码没有放进草稿：Annual report；- 1 -"]);
+});
+
+test("signs of Markdown stay what they are", async () => {
+  const lines = [
+    ...[
+      "* a",
+      "- b",
+      "+ c",
+      "# d",
+      "> e",
+      "1. f",
+      "2) g",
+      "1999. 3. 9",
+      "---",
+      "===",
+      "```",
+      "| h | i |",
+      "[j]: http://k.cn",
+    ],
+    ...["$5 and $x$", "[l](m), [^1] and ![n](o.png)", "C:\\new, \\\\nas, \\(p\\) and \\[q\\]", "<b>r</b> &lt; &amp;"],
+    ...["**s** _t_ __u__ v_w_x ~~y~~ `z`", "http://a.cn/__b/*c* www.a.cn/_d_", "2*3*4 ____ 139****0172"],
+  ];
+  const { text } = await draft((write) => lines.forEach((line, index) => void write(line, 760 - index * 30)));
+  expect(parseDraft(text, [], String).content.children.map(plainText)).toEqual(lines);
+});
+
+test("what only stands where headers and footers do isn't left out", async () => {
+  const page = (title: string, account: string, last: string) => (write: Write) => {
+    write(title, 780, 72, 24);
+    row(write, 740, "Account", "Sum");
+    row(write, 722, account, "100");
+    write("Some words about the account.", 400);
+    write(last, 60);
+  };
+  const { text, notes } = await draft(
+    page("Results", "4012345001235", "7"),
+    page("Results", "4012345001236", "42"),
+    page("Results", "4012345001237", "Annex 1"),
+  );
+  expect(text.match(/Results|40123450012\d\d|^7$|^42$|^Annex 1$/gm)).toHaveLength(9);
+  expect(notes).toEqual([]);
+});
