@@ -8,8 +8,8 @@ const KEY = "voice-key-1234";
 
 export async function startVoiceProvider() {
   const heard: { wav: Buffer; model: unknown; language: unknown; hasLeft: boolean }[] = [];
-  /** In their order. Null never answers. */
-  const texts: (string | null)[] = [];
+  /** In their order. A number is a refusal with this status, and null never answers. */
+  const texts: (string | number | null)[] = [];
   const server = createServer(async (request, response) => {
     const headers = { "content-type": request.headers["content-type"]! };
     const form = await new Response(new Uint8Array(await buffer(request)), { headers }).formData();
@@ -23,7 +23,8 @@ export async function startVoiceProvider() {
     heard.push(call);
     response.on("close", () => (call.hasLeft = !response.writableFinished));
     const text = texts.shift();
-    if (text !== null) response.end(JSON.stringify({ text }));
+    if (typeof text === "number") response.writeHead(text).end();
+    else if (text !== null) response.end(JSON.stringify({ text }));
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   return {

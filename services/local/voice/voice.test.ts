@@ -25,6 +25,10 @@ test("speech goes to the named provider, whose refusal is never an ended login a
   name(provider.voice);
   expect(await transcribe({ token: "nobody" })).toMatch(/^401/);
   expect(await transcribe({ size: 8 * 1024 * 1024 })).toMatch(/^413/);
+  provider.texts.push(400, 503, "再来");
+  expect(await transcribe()).toMatch(/^502 .*（400）/);
+  expect(await transcribe()).toBe("200 再来");
+  expect(provider.heard.splice(0)).toHaveLength(3);
   provider.texts.push("你好", null);
   expect(await transcribe({ size: 7_680_044 })).toBe("200 你好");
   expect(provider.heard.map(({ wav, model, language }) => [wav.length, model, language])).toEqual([

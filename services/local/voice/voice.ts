@@ -1,4 +1,6 @@
 // Converts speech to text with the provider that the person has entered. This is free, and no sound is stored.
+import { setTimeout as pause } from "node:timers/promises";
+import { askAgain } from "@velmora/shared/utils/ask-again.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import * as z from "zod";
 import { fetchFromProvider } from "../../../src/main/lib/models/network.ts";
@@ -32,10 +34,14 @@ export function createVoiceRoutes({ signedIn, offer, modelsFile }: VoiceOptions)
       if (!voice) throw new ServiceError(503, explainMissing("voice", modelsFile));
       form.set("model", voice.model);
       call.notes.model = voice.model;
-      return transcribe(voice, form, left.signal);
+      const ask = () => transcribe(voice, form, left.signal);
+      return askAgain(ask, (error) => error instanceof PassingError && !left.signal.aborted, pause);
     },
   };
 }
+
+/** A broken connection, or a provider that is busy or out of order. */
+class PassingError extends ServiceError {}
 
 /** Only the sound and its language are sent to the provider. */
 async function readForm(call: Call): Promise<FormData> {
@@ -67,8 +73,9 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
     });
     said = await answer.text();
   } catch (error) {
-    const cause = withoutKey(provider, causeOfFailure(error));
-    throw new ServiceError(502, sayWhatBlocks(error, host) ?? `无法连接语音服务 ${host}（${cause}）`);
+    const blocked = sayWhatBlocks(error, host);
+    if (blocked) throw new ServiceError(502, blocked);
+    throw new PassingError(502, `无法连接语音服务 ${host}（${withoutKey(provider, causeOfFailure(error))}）`);
   }
   if (answer.ok) {
     const result = answerSchema.safeParse(parseJson(said));
@@ -77,8 +84,9 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
   }
   const words = withoutKey(provider, sentenceIn(said) ?? said);
   const hint = answer.status === 401 || answer.status === 403 ? '，请检查 models.json 中 "voice" 的 api_key' : "";
+  const Failure = answer.status === 429 || answer.status >= 500 ? PassingError : ServiceError;
   // Not the provider's own status, since a 401 would mean that the person's login has ended.
-  throw new ServiceError(
+  throw new Failure(
     502,
     `语音服务 ${host} 拒绝了请求（${answer.status}）${hint}：${words.slice(0, MAX_REFUSAL_LENGTH)}`,
   );

@@ -78,6 +78,18 @@ test("four minutes are taken, and one chunk more ends the session", async () => 
   expect(request).not.toHaveBeenCalled();
 });
 
+test("after a broken connection the sound is sent again, with time for a slow recogniser", async () => {
+  const { main, dictation, request, record } = setUp();
+  record();
+  dictation.sendPlatformAsrAudio("s", new Uint8Array(32_002));
+  request.mockRejectedValueOnce(new TypeError("fetch failed"));
+  const stopped = dictation.stopPlatformAsrSession("s");
+  await vi.advanceTimersByTimeAsync(1000);
+  await stopped;
+  expect(request.mock.calls.map(([{ timeoutMs }]) => timeoutMs)).toEqual([61_201, 61_201]);
+  expect(main.page.sentOn("voice-dictation:transcript")).toHaveLength(1);
+});
+
 test("a provider that hangs is told in words, and a late reply does not reach a new session of the same id", async () => {
   const { main, dictation, request, record, lastState } = setUp();
   record();
@@ -113,16 +125,19 @@ test.each(["loaded", "gone", "closed", "silent"] as const)("a page that is %s le
   expect(main.page.sentOn("voice-dictation:shown")).toHaveLength(2);
 });
 
-test("signed out, nothing begins; a failure is told by the system only over another application", () => {
+test("signed out, nothing begins; the system tells of a failure if the page can't, or is behind another application", () => {
   const out = setUp(false);
   out.toggle();
   expect([out.main.page.sent, out.notices()]).toEqual([[], ["请先登录Velmora后使用语音输入"]]);
-  const { dictation, toggle, notices } = setUp();
+  const { main, dictation, toggle, notices } = setUp();
   for (const targetIsVelmora of [true, false]) {
     toggle(targetIsVelmora);
     dictation.hideVoiceDictationWindow(`失败 ${targetIsVelmora}`);
   }
   expect(notices()).toEqual(["失败 false"]);
+  toggle(true);
+  main.page.emit("loaded");
+  expect(notices()).toEqual(["失败 false", "语音输入已中断，请重试"]);
 });
 
 test.each([
@@ -148,6 +163,14 @@ test.each([
     expect([host.clipboard.text, notices()]).toEqual(mode === "clipboard" ? ["你好", [message]] : ["原来的", []]);
   },
 );
+
+test("English sentences get a blank between them also in another application", async () => {
+  const { host, commit } = setUp();
+  await commit("Send the report.");
+  const english = host.clipboard.text;
+  await commit("再打电话。");
+  expect([english, host.clipboard.text]).toEqual(["Send the report. ", "再打电话。"]);
+});
 
 test("two dictations in a row give back what was copied before both, and a newer copy wins", async () => {
   const { host, commit } = setUp();

@@ -44,7 +44,11 @@ export function createDictation({ host, getMainWindow, isSignedIn }: DictationOp
     state = "active";
     targetWasVelmora = targetIsVelmora;
     // Ends the dictation if the page was reloaded, or doesn't answer in time: it would never end it by itself.
-    const giveUp = () => hide("语音输入已中断，请重试");
+    // The page can't tell of it.
+    const giveUp = () => {
+      hide();
+      notify("语音输入已中断，请重试");
+    };
     unwatch = onDocumentEnd(page, giveUp);
     startLimit = setTimeout(giveUp, START_LIMIT_MS).unref();
     if (!targetIsVelmora) indicator.show();
@@ -77,7 +81,8 @@ export function createDictation({ host, getMainWindow, isSignedIn }: DictationOp
       return { mode: "clipboard", success: true, message: "已复制到剪贴板" };
     }
     await indicator.whenSettled();
-    return (await pasteTextAtCurrentCursor(text))
+    // What follows an English sentence there isn't known, but it's usually the next one.
+    return (await pasteTextAtCurrentCursor(text.replace(/(?<=[a-z][.!?])$/i, " ")))
       ? { mode: "cursor", success: true, message: "已写入当前光标位置" }
       : { mode: "clipboard", success: true, message: "自动粘贴失败，已复制到剪贴板" };
   }
@@ -85,6 +90,7 @@ export function createDictation({ host, getMainWindow, isSignedIn }: DictationOp
   return {
     ...createRecognition({
       onStart: () => clearTimeout(startLimit),
+      onStop: indicator.setStopping,
       onVolume: indicator.setVolume,
       onText: indicator.setTranscript,
     }),

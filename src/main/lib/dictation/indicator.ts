@@ -41,7 +41,9 @@ export function createIndicator(host: PanelHost) {
     setVolume(volume: number): void {
       if (current?.state !== "stopping") change({ state: "recording", volume });
     },
-    setStopping: () => change({ state: "stopping", volume: 0 }),
+    setStopping(): void {
+      if (current?.state !== "stopping") change({ state: "stopping", volume: 0 });
+    },
     setTranscript: (transcript: string) => change({ transcript }),
     hide(): void {
       // Clears the hidden page, so that nothing is animated or stays readable in it.

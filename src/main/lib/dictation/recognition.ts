@@ -1,5 +1,7 @@
 // Collects the sound of a recording in memory, and sends it to the personal service when the recording stops.
+import { setTimeout as pause } from "node:timers/promises";
 import type { DictationStateEvent, DictationTranscriptEvent } from "@velmora/shared/types/voice-dictation.ts";
+import { askAgain } from "@velmora/shared/utils/ask-again.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";
 import type { Off, Page } from "../../../host/host.ts";
@@ -7,6 +9,7 @@ import { BYTES_PER_SECOND, ownBytes, pcmToWav, volumeOf } from "./audio.ts";
 import { onDocumentEnd } from "./page-end.ts";
 
 const MAX_PCM_BYTES = BYTES_PER_SECOND * 240;
+/** A recogniser on one's own computer may need as long as the recording lasts, and this time more. */
 const TRANSCRIBE_LIMIT_MS = 60_000;
 const FAILED = "语音转文字失败，请重试";
 
@@ -24,6 +27,8 @@ export type RequestVoice = (request: {
 
 export interface RecognitionListeners {
   onStart(): void;
+  /** Also called if the page has ended the recording by itself. */
+  onStop(): void;
   onVolume(volume: number): void;
   onText(text: string): void;
 }
@@ -41,7 +46,7 @@ interface Session {
 
 export type Recognition = ReturnType<typeof createRecognition>;
 
-export function createRecognition({ onStart, onVolume, onText }: RecognitionListeners) {
+export function createRecognition({ onStart, onStop, onVolume, onText }: RecognitionListeners) {
   const sessions = new Map<string, Session>();
 
   function tell({ page }: Session, state: DictationStateEvent): void {
@@ -86,6 +91,7 @@ export function createRecognition({ onStart, onVolume, onText }: RecognitionList
       const isCurrent = () => sessions.get(sessionId) === session;
       const pcm = Buffer.concat(session.chunks);
       session.chunks = null;
+      onStop();
       tell(session, { sessionId, status: "stopping", message: "正在转文字..." });
       try {
         const text = await transcribe(session, pcm);
@@ -111,20 +117,26 @@ async function transcribe({ requestVoice, language, abort }: Session, pcm: Buffe
   const formData = new FormData();
   formData.set("file", new Blob([pcmToWav(pcm)], { type: "audio/wav" }), "recording.wav");
   if (language) formData.set("language", language.split("-")[0]!);
-  const reply = await requestVoice({
-    method: "POST",
-    path: "/api/chat/voice/transcribe",
-    formData,
-    schema: replySchema,
-    signal: abort.signal,
-    timeoutMs: TRANSCRIBE_LIMIT_MS,
-  }).catch(explain);
+  const ask = () =>
+    requestVoice({
+      method: "POST",
+      path: "/api/chat/voice/transcribe",
+      formData,
+      schema: replySchema,
+      signal: abort.signal,
+      timeoutMs: TRANSCRIBE_LIMIT_MS + Math.ceil((pcm.length / BYTES_PER_SECOND) * 1000),
+    });
+  // The service itself asks a busy provider again.
+  const reply = await askAgain(ask, isBrokenConnection, pause).catch(explain);
   return reply.text;
 }
+
+/** The runtime has no other error for it. */
+const isBrokenConnection = (error: unknown): boolean => error instanceof TypeError;
 
 /** Replaces the runtime's own errors, which are short and in English. */
 function explain(cause: Error): never {
   if (cause.name === "TimeoutError") throw new Error("语音转文字超时，请重试", { cause });
-  if (cause instanceof TypeError || cause instanceof z.ZodError) throw new Error(FAILED, { cause });
+  if (isBrokenConnection(cause) || cause instanceof z.ZodError) throw new Error(FAILED, { cause });
   throw cause;
 }
