@@ -337,7 +337,10 @@ test("a large picture that can't be shown isn't taken for a text with a long lin
   await writeFile(join(folder, "扫描.tif"), Buffer.concat([Buffer.from("II*\0"), Buffer.alloc(100_000, 1)]));
   await writeFile(join(folder, "a.json"), "1".repeat(100_000));
   await expect(call(read, { path: "扫描.tif" })).rejects.toThrow("另存为 JPG、PNG 或 PDF");
-  expect(JSON.stringify(await call(read, { path: "a.json" }))).toContain("exceeds");
+  // The shell would call the beginning the whole line.
+  expect(JSON.stringify(await call(read, { path: "a.json" }))).toMatch(
+    /exceeds.*'a.json' .*只是这一行的开头，后面还有/,
+  );
 });
 
 test("a name with a blank of Chinese typing isn't taken for its neighbour with a usual one", async () => {
