@@ -112,6 +112,18 @@ it("uses the text of a pasted web page without executing anything", async () => 
   await eventually(heard).toContain("picture");
 });
 
+it("begins Arabic and Hebrew at the right", async () => {
+  await tryText("中文 (ABC)\n\nתוכנית\n\n# خطة");
+  const places = await page.locator(".markdown > *").evaluateAll((blocks) =>
+    blocks.map((block) => {
+      const words = document.createRange();
+      words.selectNodeContents(block);
+      return words.getBoundingClientRect().left === block.getBoundingClientRect().left ? "left" : "right";
+    }),
+  );
+  expect(places).toEqual(["left", "right", "right"]);
+});
+
 it("shows a block that can't be rendered as text, and still renders the others", async () => {
   await open("section=try");
   await page.evaluate(() => {
