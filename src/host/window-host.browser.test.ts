@@ -281,17 +281,21 @@ describe("local files", () => {
     expect(result).toEqual(["loaded", "undefined", "SecurityError", "error", 206, "bytes 7-10/22", "part"]);
   });
 
-  it("may be a stranger's pages, which show no notifications and share no cookies", async () => {
+  it("may be a stranger's pages, which show no notifications, share no cookies and leave no worker behind", async () => {
+    writeFileSync(join(folder, "worker.js"), "");
     writeFileSync(
       join(folder, "stranger.html"),
       `<script>
         const own = document.cookie;
         for (const domain of ["velmora-file.localhost", "localhost", location.hostname])
           document.cookie = "from=stranger; SameSite=None; Secure; Partitioned; Domain=" + domain;
-        parent.postMessage([own, document.cookie, Notification.permission], "*");
+        const tell = (worker) => parent.postMessage([own, document.cookie, Notification.permission, worker], "*");
+        navigator.serviceWorker.register("worker.js").then(() => tell("registered"), () => tell("refused"));
       </script>`,
     );
-    parts.files.serve(async () => ({ status: 200, file: join(folder, "stranger.html") }));
+    parts.files.serve(async (address) => {
+      return { status: 200, file: join(folder, address.endsWith("/worker.js") ? "worker.js" : "stranger.html") };
+    });
     const open = (token: string) =>
       window.page.run(`new Promise((resolve) => {
         addEventListener("message", ({ data }) => resolve(data), { once: true });
@@ -299,7 +303,7 @@ describe("local files", () => {
         frame.src = ${JSON.stringify(parts.files.toPage(`velmora-file://${token}`))};
         document.body.append(frame);
       })`);
-    const said = ["", "from=stranger", "denied"];
+    const said = ["", "from=stranger", "denied", "refused"];
     expect([await open("first"), await open("second")]).toEqual([said, said]);
     expect(await window.page.run("Notification.permission")).toBe("granted");
   });
