@@ -38,7 +38,8 @@ export function createLocalFiles(portSuffix: () => string): LocalFilesServer {
       // Any page that knows the address may read the file: the token in it can't be guessed.
       response.setHeader("Access-Control-Allow-Origin", "*");
       response.setHeader("Access-Control-Expose-Headers", "Accept-Ranges, Content-Length, Content-Range");
-      if (request.method !== "GET" && request.method !== "HEAD") {
+      // A page that sends a form to itself is shown again, as when it is opened from the disk.
+      if (!["GET", "HEAD", "POST"].includes(request.method ?? "")) {
         sendStatus(response, 405);
         return;
       }
