@@ -7,6 +7,7 @@ import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "nod
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { buildTestPages } from "../pages/testing/test-pages.ts";
 import { ARCHIVE_PROGRAMS } from "../src/main/lib/migration/test-archives.ts";
 import { isInstalled, SCREEN_PROGRAMS } from "../tests/app/screen.ts";
 import { EDITOR_PROGRAMS } from "../tests/computer-use/editor.ts";
@@ -62,7 +63,7 @@ try {
   await ensureChineseFont();
   ensurePrograms();
   try {
-    await Promise.all([preparePages(root), prepareSkills(root)]);
+    await Promise.all([preparePages(root), prepareSkills(root), STEPS === OWN_STEPS && buildTestPages(folder)]);
   } catch (error) {
     console.error((error as Error).message);
     failed.push("building the pages");
