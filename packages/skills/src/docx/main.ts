@@ -13,8 +13,8 @@ import { readDocument } from "./read.ts";
 
 await runCommands({
   read: {
-    usage: "<文件.docx> [--blocks 10-40]",
-    options: { blocks: { type: "string" } },
+    usage: "<文件.docx> [--blocks 10-40] [--all]",
+    options: { blocks: { type: "string" }, all: { type: "boolean" } },
     run(names, { blocks }) {
       const [file] = requireNames(names, ["文件"]);
       return readDocument(openDocument(readBytes(file)), file, blocks ? readRange(String(blocks)) : undefined);

@@ -16,8 +16,8 @@ const pages = { pages: { type: "string" } } as const;
 
 await runCommands({
   read: {
-    usage: "<文件.pdf> [--pages 1-5]",
-    options: pages,
+    usage: "<文件.pdf> [--pages 1-5] [--all]",
+    options: { ...pages, all: { type: "boolean" } },
     run(names, { pages }) {
       const [file] = requireNames(names, ["文件"]);
       return withPdf(readBytes(file), (pdf) => readPages(pdf, file, pages as string | undefined), { onlyText: true });

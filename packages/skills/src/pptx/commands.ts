@@ -17,8 +17,8 @@ import { type NewPages, writePages } from "./template-pages.ts";
 
 export const DECK_COMMANDS: Record<"read" | "check" | "edit", Command> = {
   read: {
-    usage: "<文件.pptx> [--slides 2-5]",
-    options: { slides: { type: "string" } },
+    usage: "<文件.pptx> [--slides 2-5] [--all]",
+    options: { slides: { type: "string" }, all: { type: "boolean" } },
     run(names, { slides }) {
       const [file] = requireNames(names, ["文件"]);
       return readDeck(openDeck(readBytes(file)), file, slides ? readRange(String(slides)) : undefined);
