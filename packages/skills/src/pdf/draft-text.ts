@@ -41,6 +41,8 @@ const CAPTION = /^(图|圖|Fig(ure|\.)?)\s*[\d一二三四五六七八九十]/;
 const FIRST_WORD = /^[（(“‘《「【[]*(?:[!-~–％]+|.)[，。、；：！？）”’》」】％]*/u;
 /** As a multiple of the usual letters' size. */
 const LARGE = 1.12;
+/** In the page's units. */
+const SMALL_PRINT = 8;
 /** In Latin letters. */
 const LONGEST_HEADING = 80;
 
@@ -91,13 +93,14 @@ function join(text: string, next: string, words: ReadonlySet<string>): string {
   return text + between(text.at(-1), next[0]) + next;
 }
 
-/** Of most letters, in the page's units. */
+/** The size of most letters, in the page's units. Small print doesn't count, and tables may have letters of their own. */
 export function usualSize(lines: readonly Line[]): number {
   const counts = new Map<number, number>();
-  for (const { text, place } of lines) {
-    const size = Math.round((place?.size ?? 0) * 2) / 2;
-    if (size > 0) counts.set(size, (counts.get(size) ?? 0) + text.length);
-  }
+  for (const { text, place, row } of lines)
+    if (place && !row && place.size > SMALL_PRINT) {
+      const size = Math.round(place.size * 2) / 2;
+      counts.set(size, (counts.get(size) ?? 0) + text.length);
+    }
   return [...counts].reduce((one, other) => (other[1] > one[1] ? other : one), [0, 0])[0];
 }
 
@@ -122,6 +125,7 @@ function measure(lines: readonly Line[], named: ReadonlyMap<string, number>) {
   const isLarge = ({ text, place }: Line) =>
     place !== undefined &&
     place.size > usual * LARGE &&
+    /\p{L}/u.test(text) &&
     textWidth(text) <= LONGEST_HEADING &&
     !/[。；，,;：:]$/.test(text);
   const sizes = Map.groupBy(lines.filter(isLarge), ({ place }) => Math.round(place!.size));
@@ -144,17 +148,23 @@ function measure(lines: readonly Line[], named: ReadonlyMap<string, number>) {
   function goesOn(paragraph: readonly Line[], next: Line): boolean {
     const line = paragraph.at(-1)!;
     const isEnd = SENTENCE_END.test(line.text);
+    // It may be a line of "____".
+    if (![line, next].every(({ text }) => /[\p{L}\p{N}]/u.test(text))) return false;
     if (LISTED.test(next.text) || (isEnd && CLAUSE.test(next.text))) return false;
-    if (!line.place || !next.place) return !isEnd && textWidth(line.text) > LONGEST_HEADING && depthOf(next) === 0;
+    if (!line.place || !next.place)
+      return line.page !== next.page && !isEnd && textWidth(line.text) > LONGEST_HEADING && depthOf(next) === 0;
     const { size, left, right } = line.place;
     const gap = gapBetween(line, next);
     if (Math.abs(next.place.size - size) >= 1) return false;
-    if (depthOf(line) > 0 || depthOf(next) > 0)
-      return isLarge(line) && isLarge(next) && gap !== undefined && gap < size * 2;
-    if (gap !== undefined && gap > usualGap * (isEnd ? 1.2 : 1.6)) return false;
     const column = columnOf(line);
     const word = (textWidth(FIRST_WORD.exec(next.text)![0]) * size) / 2;
-    if (right + word < Math.max(column.end, line.shortest) - size / 2) return false;
+    const isFull = right + word >= Math.max(column.end, line.shortest) - size / 2;
+    if (depthOf(line) > 0 || depthOf(next) > 0) {
+      const isCentered = left !== next.place.left && Math.abs(left + right - next.place.left - next.place.right) < size;
+      return isLarge(line) && isLarge(next) && gap !== undefined && gap < size * 2 && (isFull || isCentered);
+    }
+    if (gap !== undefined && gap > usualGap * (isEnd ? 1.2 : 1.6)) return false;
+    if (!isFull) return false;
     if (line.column !== next.column) return true;
     const isHanging = paragraph.length === 1 && LISTED.test(line.text);
     if (next.place.left > left + size && !isHanging) return false;
@@ -181,7 +191,7 @@ function numberedDepth(text: string): number {
   if (textWidth(text) > LONGEST_HEADING || /[。！？；：，]|[.!?;:,]$/.test(text)) return 0;
   if (/^(第[\d一二三四五六七八九十]+[章部篇]|[一二三四五六七八九十]+、)/.test(text)) return 1;
   if (/^(（[一二三四五六七八九十]+）|第[\d一二三四五六七八九十百]+[节條条])/.test(text)) return 2;
-  const [, parts = ""] = /^\d{1,2}((?:\.\d{1,2}){1,2})\s*[^\d\s%.]/.exec(text) ?? [];
+  const [, parts = ""] = /^\d{1,2}((?:\.\d{1,2}){1,2})(?:\s|(?=\p{Script=Han}))/u.exec(text) ?? [];
   return parts ? parts.split(".").length : 0;
 }
 
@@ -223,15 +233,16 @@ function joinNameless(rows: string[][]): string[][] {
 const plainWords = (text: string) =>
   text
     .replace(
-      /[\\*`<$]|~(?=~)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|&(?=#?\w+;)|\[(?=[^\]]*\]\(|\^)/gu,
-      // "\\" in front of a word would stay as it is, and "\(" would begin a formula.
-      (sign) => (sign === "\\" ? "&#92;" : `\\${sign}`),
+      /[\\*`<$]|~(?=~)|(?<![\p{L}\p{N}_])__?(?!_)|(?<!_)__?(?![\p{L}\p{N}_])|&(?=#?\w+;)|\[(?=[^\]]*\]\(|\^)/gu,
+      (signs) =>
+        // "\\" in front of a word would stay as it is, and "\(" would begin a formula.
+        signs === "\\" ? "&#92;" : signs.replace(/./g, "\\$&"),
     )
     // With such signs, an address that begins as one would take them for its own.
     .replace(/:(?=\/\/)|(?<=www)\./gi, "\\$&");
 
 /** So does what would begin a list, a heading or a note. */
-const plain = (text: string) => plainWords(text).replace(/^(\d+)(?=[.)](?!\S))|^(?=[#>+-]|=+$|\[[^\]]*\]:)/, "$1\\");
+const plain = (text: string) => plainWords(text).replace(/^(\d+)(?=[.)](?!\S))|^(?=[#>+_-]|=+$|\[[^\]]*\]:)/, "$1\\");
 
 function showTable(rows: readonly string[][]): string {
   const width = widthOf(rows);
