@@ -7,6 +7,7 @@ import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
 import { readCsv, readMoney } from "./csv.ts";
 import { changeWorkbook } from "./edit.ts";
+import { writeCsv } from "./write-csv.ts";
 
 let folder: string;
 beforeAll(() => {
@@ -138,4 +139,26 @@ test("a bill that somebody has saved from Excel is tidied of the same marks", ()
     [...cells.values()].map((cell) => workbook.value(cell)),
   );
   expect(values).toEqual([rows[0], ["42001", 12.5], ["42002", 7.5]]);
+});
+
+test("a sheet becomes a text with whole values, and what Excel will take otherwise is told", () => {
+  const workbook = new Workbook(blankWorkbook());
+  const rows = [
+    ["工号", "证件", "金额", "日期", "说明"],
+    [7, "110101199001011234", 1234.567, "2026-03-05", '一,"二"\n三'],
+    [12, null, "=C2*2", null, "'=1+1"],
+  ];
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "表", rows },
+    { op: "format", sheet: "表", range: "A2:A3", numberFormat: "0000" },
+    { op: "format", sheet: "表", range: "C2:C3", numberFormat: "¥#,##0.00" },
+  ]);
+  const { text, note } = writeCsv(workbook, workbook.sheet("表"));
+  const lines = [
+    "工号,证件,金额,日期,说明",
+    '0007,110101199001011234,1234.567,2026-03-05,"一,""二""\n三"',
+    "0012,,2469.134,,=1+1",
+  ];
+  expect(text).toBe(`\ufeff${lines.join("\r\n")}\r\n`);
+  expect(note).toContain("A2、B2、A3、E3 会变样");
 });
