@@ -105,6 +105,7 @@ test("nine pictures are described in batches, aren't sent with the next task, an
 
   await script([{ text: "next" }, { text: "again" }]);
   await run("另一个任务");
+  expect(JSON.stringify((await listRequests(/completions/)).at(-1)?.body)).toContain(`看到 ${ids[8]!.slice(0, 6)}`);
   await run(`${attach("3.png")}再看这张`);
   const links = await listLinks();
   expect(links.slice(4).map(({ length }) => length)).toEqual([0, 1]);
