@@ -131,7 +131,20 @@ export function secondLine(headings: readonly string[], w: number, fontSize: num
 /** Whether the last row would hold a single character, which looks like a mistake. */
 function isTorn(line: string, room: number, size: number): boolean {
   const width = widthOf(line, size);
-  return width > room && width % room < (1.5 * size) / 72;
+  return width > room && (width % room < (1.5 * size) / 72 || endsAlone(line, room, size));
+}
+
+/** Counts what each row holds of a Chinese text. Its signs stay behind their words, and so beyond the end of a row. */
+function endsAlone(line: string, room: number, size: number): boolean {
+  let used = 0;
+  let inRow = 0;
+  for (const sign of line) {
+    const width = (textWidth(sign) * size) / 144;
+    const isNew = used + width > room && !/[，。：；、！？”’）》]/.test(sign);
+    used = isNew ? width : used + width;
+    inRow = isNew ? 1 : inRow + 1;
+  }
+  return inRow === 1 && /\p{Script=Han}$/u.test(line);
 }
 
 /** Estimates how many lines a text needs. Latin letters are a little more than half as wide as high. */
