@@ -13,8 +13,9 @@ test("documents that can't be searched are named where nothing is found, and for
     return (content[0] as { text: string }).text;
   };
   expect(await search({ pattern: "x" })).toBe("No matches found");
-  for (const name of ["合同.docx", "~$合同.docx", "账.XLSX", "a.txt"]) writeFileSync(join(folder, name), "");
-  expect(await search({ pattern: "租金" })).toContain("要用 read 查看：合同.docx、账.XLSX]");
+  for (const name of ["合同.docx", "~$合同.docx", "报价.eml", "来信.msg", "账.XLSX", "a.txt"])
+    writeFileSync(join(folder, name), "");
+  expect(await search({ pattern: "租金" })).toContain("要用 read 查看：合同.docx、报价.eml、来信.msg、账.XLSX]");
   expect(await search({ pattern: "租金", path: "合同.docx" })).toContain("：合同.docx]");
   expect(await search({ pattern: "租金", glob: "*.txt" })).toBe("No matches found");
   expect(await search({ pattern: "x" }, "a.txt:1: x")).toBe("a.txt:1: x");
