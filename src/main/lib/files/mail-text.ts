@@ -65,7 +65,10 @@ function withKnownLetters(bytes: Uint8Array): Uint8Array {
   const letters = new TextDecoder(/charset="?gb/i.test(source) ? "gb18030" : detectEncoding(bytes));
   const parts = source.split(PART).map((part) => {
     const end = /charset=/i.test(part) ? part.search(/\r?\n\r?\n/) : part.length;
-    return Buffer.concat([Buffer.from(letters.decode(latin(part.slice(0, end)))), latin(part.slice(end))]);
+    const open = latin(part.slice(0, end));
+    // A few short words in GBK could be UTF-8 as well, but without its letters of three bytes.
+    const isKnown = isUtf8(open) && open.some((byte) => byte >= 0xe0);
+    return Buffer.concat([isKnown ? open : Buffer.from(letters.decode(open)), latin(part.slice(end))]);
   });
   return Buffer.concat(parts);
 }
