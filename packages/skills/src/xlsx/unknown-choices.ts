@@ -61,9 +61,14 @@ const placesOf = (sheet: Sheet, cells: ReadonlySet<Cell>) =>
 /** Where the words stand on another sheet, newer versions of Excel write the rule in another way. */
 function readRule(rule: Element): Rule[] {
   const textOf = (name: string) => rule.getElementsByTagNameNS("*", name)[0]?.textContent?.trim() ?? "";
-  const areas = readAreas(attribute(rule, "sqref") ?? textOf("sqref"));
-  const formula = textOf("formula1");
-  return attribute(rule, "type") === "list" && formula && areas.length > 0 ? [{ areas, formula }] : [];
+  const [names, formula] = [attribute(rule, "sqref") ?? textOf("sqref"), textOf("formula1")];
+  if (attribute(rule, "type") !== "list" || !names || !formula) return [];
+  try {
+    return [{ areas: readAreas(names), formula }];
+  } catch {
+    // Another program has written no addresses there.
+    return [];
+  }
 }
 
 /** Finds what a rule allows in a cell. Where only Excel knows that, nothing is found. */
@@ -84,12 +89,15 @@ function choicesIn(workbook: Workbook, outdated: ReadonlySet<Cell>) {
     const isUnknown = (cell: Cell) => outdated.has(cell) || (cell.formula !== undefined && !hasResult(cell));
     return cells.some(isUnknown) ? [] : cells.map((cell) => readChoice(workbook, cell));
   };
-  return ({ areas: [first], formula }: Rule, place: Place): Choice[] => {
+  return ({ areas, formula }: Rule, place: Place): Choice[] => {
     const words = /^"(.*)"$/s.exec(formula)?.[1]?.replaceAll('""', '"');
     if (words) return keep(formula, () => words.split(",").map((word) => readChoice(workbook, word)));
     calculation ??= new Calculation(new Book(workbook), { fromStored: true });
     try {
-      const own = shiftFormula(formula.replace(/^=/, ""), place.row - first!.top, place.column - first!.left);
+      // It is written for the first row and the first column of all areas.
+      const top = Math.min(...areas.map((area) => area.top));
+      const left = Math.min(...areas.map((area) => area.left));
+      const own = shiftFormula(formula.replace(/^=/, ""), place.row - top, place.column - left);
       const found = calculation.evaluateText(own, { ...place, isArray: true });
       return found instanceof Reference ? keep(`${found.sheet}!${areaName(found)}`, () => readCells(found)) : [];
     } catch {
