@@ -34,6 +34,8 @@ export function findRepeated(lines: readonly PageLine[], pages: number): PageLin
       alike.set(key, [...(alike.get(key) ?? []), line]);
   }
   const isOften = ([key, same]: [string, PageLine[]]) => {
+    // A short table may begin at the end of several pages.
+    if (same[0]!.row && same.length * 2 < pages) return false;
     const fewest = /\p{L}/u.test(key) ? Math.min(3, Math.max(2, pages)) : key.includes("#") ? 2 : 3;
     return new Set(same.map(({ page }) => page)).size >= fewest;
   };

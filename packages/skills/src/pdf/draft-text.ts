@@ -27,9 +27,14 @@ export interface Picture {
 export type Part = Line | Picture;
 interface Table {
   number: number;
+  /** On which it begins. */
+  page: number;
   rows: string[][];
 }
 type Block = { lines: Line[] } | Table | Picture;
+
+const isText = (part: Part): part is Line => "text" in part && !part.row;
+const isParagraph = (block: Block | undefined) => block !== undefined && "lines" in block;
 
 const SENTENCE_END = /[。！？；：.!?:;]["”』」）)]*$/;
 const LISTED =
@@ -56,15 +61,18 @@ export function showParts(parts: readonly Part[], named: ReadonlyMap<string, num
     named,
   );
   const blocks: Block[] = [];
-  for (const part of parts) {
-    const last = blocks.at(-1);
-    if (!("text" in part)) blocks.push(part);
-    else if (part.row) {
-      const { table: number, cells } = part.row;
-      if (last && "rows" in last && last.number === number) last.rows.push(cells);
-      else blocks.push({ number, rows: [cells] });
-    } else if (last && "lines" in last && look.goesOn(last.lines, part)) last.lines.push(part);
-    else blocks.push({ lines: [part] });
+  let last: Block | undefined;
+  for (const [index, part] of parts.entries()) {
+    // Notes at the end of a page part a paragraph that goes on in the next.
+    const above = parts[index - 1]?.page === part.page ? undefined : blocks.findLast((block) => !look.isNote(block));
+    const open = [last, above].find((block) => isText(part) && isParagraph(block) && look.goesOn(block.lines, part));
+    if (isText(part) && isParagraph(open)) open.lines.push(part);
+    else if ("text" in part && part.row && last && "rows" in last && last.number === part.row.table)
+      last.rows.push(part.row.cells);
+    else if ("text" in part && part.row)
+      blocks.push({ number: part.row.table, page: part.page, rows: [part.row.cells] });
+    else blocks.push("text" in part ? { lines: [part] } : part);
+    last = isParagraph(open) ? open : blocks.at(-1);
   }
   const words = new Set(lines.flatMap(({ text }) => text.toLowerCase().match(/\p{Script=Latin}+/gu) ?? []));
   const shown: string[] = [];
@@ -176,7 +184,8 @@ function measure(lines: readonly Line[], named: ReadonlyMap<string, number>) {
   const largest = Math.max(0, ...sizes.keys());
   const isTitle = (line: Line) =>
     isLarge(line) && !LISTED.test(line.text) && !CLAUSE.test(line.text) && Math.round(line.place!.size) === largest;
-  return { depthOf, goesOn, isTitle };
+  const isNote = (block: Block) => isParagraph(block) && (block.lines[0]!.place?.size ?? usual) * LARGE < usual;
+  return { depthOf, goesOn, isTitle, isNote };
 }
 
 /** Undefined where the next line stands elsewhere. */
@@ -200,7 +209,7 @@ function joinTables(blocks: readonly Block[]): Block[] {
   const joined: Block[] = [];
   for (const block of blocks) {
     const last = joined.at(-1);
-    if (!("rows" in block && last && "rows" in last)) {
+    if (!("rows" in block && last && "rows" in last && block.page > last.page)) {
       joined.push(block);
       continue;
     }
@@ -208,8 +217,8 @@ function joinTables(blocks: readonly Block[]): Block[] {
     const [rows, more] = isHead
       ? ([last.rows, block.rows].map(joinNameless) as [string[][], string[][]])
       : [last.rows, block.rows];
-    if (widthOf(rows) === widthOf(more)) last.rows = [...rows, ...more.slice(isHead ? 1 : 0)];
-    else joined.push(block);
+    if (widthOf(rows) !== widthOf(more)) joined.push(block);
+    else Object.assign(last, { page: block.page, rows: [...rows, ...more.slice(isHead ? 1 : 0)] });
   }
   return joined;
 }

@@ -48,6 +48,7 @@ test("a draft has whole paragraphs, headings, tables over pages and pictures, an
       row(write, 740, "Shop", "Rent", "Staff");
       row(write, 722, "Bodo", "3", "9");
       write("All shops of the north are open on Sundays, but for those in the old towns whose", 640);
+      write("* By the law of 1983.", 90, 72, 9);
     },
     (write) => {
       repeat(write, 3);
@@ -62,6 +63,7 @@ test("a draft has whole paragraphs, headings, tables over pages and pictures, an
     "Rent in the north",
     "| Shop | Rent | Staff |\n| --- | --- | --- |\n| Oslo | 1 | 7 |\n| Bergen | 2 | 8 |\n| Bodo | 3 | 9 |",
     "All shops of the north are open on Sundays, but for those in the old towns whose owners don't allow it.",
+    "\\* By the law of 1983.",
   ]);
   expect(notes).toEqual(["页眉、页脚和页码没有放进草稿：Annual report；- 1 -"]);
 });
