@@ -77,7 +77,11 @@ function guessEastern(bytes: Uint8Array): string {
   // In GBK, no byte is left over at the end of a word, unless a short text is broken. Russian words have no capitals within.
   const russian = text.match(/(?<![\xc0-\xff])(?:[\xc0-\xdf]?[\xe0-\xff]+|[\xc0-\xdf]+)(?![\xc0-\xff])/g) ?? [];
   const isRussian = isMost(russian.join("").length, text.replace(/[\0-\x7f]/g, "").length);
-  if (isRussian && letters.length > 5 && some(/^.$/)) return "windows-1251";
+  if (isRussian && letters.length > 5 && some(/^.$/)) {
+    // Hebrew has "ת" in the place of the rare "ъ", nothing in those of "ы", "ь" and "я", and no capitals.
+    const isHebrew = text.includes("\xfa") && !/(?<![\xc0-\xff])[\xc0-\xdf]|[\xfb\xfc\xff]/.test(text);
+    return isHebrew ? "windows-1255" : "windows-1251";
+  }
   const isKorean = () => new Set(new TextDecoder("euc-kr").decode(sample).match(KOREAN)).size >= 2;
   return most(/^[\xa1-\xa3\xb0-\xc8][\xa1-\xfe]/) && isKorean() ? "euc-kr" : "gb18030";
 }
