@@ -40,11 +40,7 @@ function useTurn<Empty extends HTMLElement>(isUrgent: boolean): [isDrawn: boolea
   useEffect(() => {
     const row = element.current;
     if (!row?.matches(EMPTY_ROW)) return;
-    const box = row.closest(".message-list-rows > *");
-    add(row, () => {
-      flushSync(() => setDrawn(true));
-      skipSoon([box]);
-    });
+    add(row, () => setDrawn(true));
     goOn();
     return () => void waiting.delete(row);
   }, []);
@@ -81,19 +77,27 @@ function putInOrder(): void {
 export const hasEmptyRows = () => waiting.size > 0;
 
 /** Renders a row immediately, because something scrolls to it or reads its content. */
-export function drawNow(row: Element): void {
-  const draw = waiting.get(row);
-  waiting.delete(row);
-  draw?.();
-}
+export const drawNow = (row: Element): void => drawTogether([row]);
 
 /** Renders all rows and parts in this element. Those that a long row has are only there after it was rendered. */
 export function drawAll(around: Element): void {
   let rows: Element[];
   do {
     rows = [...around.querySelectorAll(EMPTY_ROW)];
-    rows.forEach(drawNow);
+    drawTogether(rows);
   } while (rows.some((row) => !around.contains(row) || !row.matches(EMPTY_ROW)));
+}
+
+/** One by one, the browser would lay out the whole list again for each row. */
+function drawTogether(rows: readonly Element[]): void {
+  const draws = rows.flatMap((row) => waiting.get(row) ?? []);
+  if (draws.length === 0) return;
+  const boxes = new Set(rows.map((row) => row.closest(".message-list-rows > *")));
+  for (const row of rows) waiting.delete(row);
+  flushSync(() => {
+    for (const draw of draws) draw();
+  });
+  skipSoon([...boxes]);
 }
 
 /** Each task renders at least one row, and doesn't begin another one after this time. */
