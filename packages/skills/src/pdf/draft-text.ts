@@ -174,6 +174,8 @@ function measure(lines: readonly Line[], named: ReadonlyMap<string, number>) {
     if (gap !== undefined && gap > usualGap * (isEnd ? 1.2 : 1.6)) return false;
     if (!isFull) return false;
     if (line.column !== next.column) return true;
+    // A date at the right margin has nothing to do with the text below it.
+    if (left > (column.start + column.end) / 2 && next.place.left < left - size) return false;
     const isHanging = paragraph.length === 1 && LISTED.test(line.text);
     if (next.place.left > left + size && !isHanging) return false;
     // Both lines are indented, as the first of each paragraph.
