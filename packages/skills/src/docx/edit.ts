@@ -43,6 +43,7 @@ import { replacePicture } from "../shared/replace-picture.ts";
 import { quoteStart } from "../shared/rich-text.ts";
 import { addComment, answerComment, deleteComment } from "./comments.ts";
 import { leaveHalves } from "./fields.ts";
+import { watchLists } from "./form-controls.ts";
 import { dropNumber, formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
 import { cutTables, findModel, plainTable, tableLike } from "./new-table.ts";
@@ -381,6 +382,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   const references = watchReferences(document);
   const dropOwnNumbers = watchNumbers(document);
   const translation = watchTranslation(document);
+  const tellUnknown = watchLists(body);
   const done = operations.map((operation, index) => {
     try {
       return apply(operation);
@@ -410,6 +412,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     ...renumbered,
     ...(numbers.length > 0 ? [dropped] : []),
     ...twice,
+    ...tellUnknown(),
     ...words.revive(references.findRenamed()),
     ...tellMarkdown(operations),
     ...tellNewNote(operations),

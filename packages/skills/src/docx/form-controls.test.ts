@@ -35,11 +35,11 @@ const fill = (...operations: WordOperation[]) => change(FORM.map((line) => `<w:p
 
 function change(body: string, operations: WordOperation[]) {
   const document = openDocument(zipOf(wordParts(body)));
-  changeDocument(document, operations);
+  const told = changeDocument(document, operations);
   const bytes = document.file.save();
   expectWhole(bytes);
   const shown = readDocument(openDocument(bytes), "a.docx");
-  return { lines: shown.split("\n").slice(2), xml: document.file.text(document.file.main) };
+  return { told, lines: shown.split("\n").slice(2), xml: document.file.text(document.file.main) };
 }
 
 test("a form is filled in as if a person had clicked on its boxes and lists", () => {
@@ -62,6 +62,21 @@ test("boxes and lists make way for other words", () => {
     { op: "text", block: 3, with: "女" },
   );
   expect(lines.slice(0, 3)).toEqual(["[1] 都不要", "[2] 部门：人事部", "[3] 女"]);
+});
+
+test("words that can't be chosen from their list are told", () => {
+  const items = ["简易征收备案", "注销备案"]
+    .map((word) => `<w:listItem w:displayText="${word}" w:value="1"/>`)
+    .join("");
+  const list = `<w:p>${control(`<w:showingPlcHdr/><w:dropDownList>${items}</w:dropDownList>`, text("选择一项。"))}</w:p>`;
+  const { told, lines } = change(list + list, [
+    { op: "text", block: 1, with: "简易计税备案" },
+    { op: "text", block: 2, with: "注销备案" },
+  ]);
+  expect(lines).toEqual(["[1] 简易计税备案", "[2] 注销备案"]);
+  expect(told.slice(2)).toEqual([
+    "注意：下拉列表里没有“简易计税备案”（能选的是 简易征收备案、注销备案）。改成能选的；都不合适就问用户",
+  ]);
 });
 
 test("a tick in a control around its whole paragraph is an ordinary sign", () => {

@@ -129,6 +129,24 @@ function watchHint(control: Element): (() => void)[] {
   ];
 }
 
+/** Returns a function to be called after all changes. It tells of new words that nobody can choose from their list. */
+export function watchLists(body: Element): () => string[] {
+  const lists = descendants(body, "w:sdt").flatMap((control) => {
+    const list = child(control, "w:sdtPr", "w:dropDownList");
+    const words = childElements(list, "w:listItem").map(
+      (item) => attribute(item, "w:displayText") || attribute(item, "w:value") || "",
+    );
+    return words.length > 0 ? [{ control, words, before: control.textContent }] : [];
+  });
+  return () =>
+    lists.flatMap(({ control, words, before }) => {
+      const now = control.textContent!.trim();
+      if (!now || control.textContent === before || words.includes(now) || !body.contains(control)) return [];
+      const choices = words.filter(Boolean).join("、");
+      return [`注意：下拉列表里没有“${now}”（能选的是 ${choices}）。改成能选的；都不合适就问用户`];
+    });
+}
+
 /** Also removes the run if nothing else is in it. */
 export function removeFromRun(mark: Element): void {
   const parent = mark.parentNode;

@@ -309,6 +309,7 @@ test("a typed indent stays, which isn't shown, and so does the room above a line
   expect(write(run("　　本批采购水泵。"), "　　本次采购水泵。")).toBe("　　本次采购水泵。");
   expect(write(`<w:r><w:lastRenderedPageBreak/><w:tab/></w:r>${run("附件")}`, "附件二")).toBe("\t附件二");
   expect(write(run("　　　", '<w:u w:val="single"/>') + run("学校"), "实验学校")).toBe("实验学校");
+  expect(write(run("　　年　　月　　日"), "2026年5月1日")).toBe("2026年5月1日");
   const insert = (old: string) => change(paragraph(old), { op: "insert", after: 1, text: "附件" }).shown;
   expect(insert(run("　　特此通知。"))).toContain("\n　　附件");
   expect(insert(run("　　　　　　　　5月1日"))).toContain("\n附件");
