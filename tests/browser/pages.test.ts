@@ -255,7 +255,9 @@ describe("working pages", () => {
     const id = await visit("/paper.pdf");
     expect(browser.getState(id)?.activity?.summary).toMatch(/^已打开 .*这是 PDF 文件/);
     expect((await browser.extract(id, { format: "text" })).result).toMatchObject({ ok: false });
-    expect((await browser.observe(id)).note).toContain("PDF");
+    expect((await browser.observe(id)).note).toMatch(/PDF.*下载按钮（Download）/);
+    const buttons = async () => (await browser.find(id, { name: "Download", exact: true })).elements;
+    await expect.poll(buttons).toMatchObject([{ role: "button" }]);
   });
 
   test("the installed browser still uses the messages that the program parses", async () => {

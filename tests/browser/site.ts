@@ -6,6 +6,13 @@ import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { createSelfSignedCertificate } from "./certificate.ts";
 
+const PDF = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`;
+
 export interface Site extends Disposable {
   origin: string;
   /** The port with the same pages and a self-signed certificate. */
@@ -82,7 +89,7 @@ export async function startSite(): Promise<Site> {
       });
       response.write("x".repeat(2000), () => (isBroken ? response.socket?.end() : response.end()));
     } else if (path === "/paper.pdf") {
-      response.writeHead(200, { "content-type": "application/pdf" }).end("%PDF-1.4\ntrailer<</Root<<>>>>\n%%EOF");
+      response.writeHead(200, { "content-type": "application/pdf" }).end(PDF);
     } else {
       if (path === "/slow") await new Promise((resolve) => setTimeout(resolve, 600));
       const page = PAGES[path] ?? ".";
