@@ -76,7 +76,7 @@ export function showParts(parts: readonly Part[], named: ReadonlyMap<string, num
   }
   const words = new Set(lines.flatMap(({ text }) => text.toLowerCase().match(/\p{Script=Latin}+/gu) ?? []));
   const shown: string[] = [];
-  const joined = joinTables(blocks);
+  const joined = joinTables(blocks, look.isNote);
   for (const [index, block] of joined.entries()) {
     const before = joined[index - 1];
     if ("rows" in block) shown.push(showTable(block.rows));
@@ -206,11 +206,11 @@ function numberedDepth(text: string): number {
   return parts ? parts.split(".").length : 0;
 }
 
-/** On the next page, a table goes on if it repeats its head there, or has as many columns. */
-function joinTables(blocks: readonly Block[]): Block[] {
+/** On the next page, a table goes on if it repeats its head there, or has as many columns. Behind notes, only its head tells. */
+function joinTables(blocks: readonly Block[], isNote: (block: Block) => boolean): Block[] {
   const joined: Block[] = [];
   for (const block of blocks) {
-    const last = joined.at(-1);
+    const last = joined.findLast((one) => !isNote(one));
     if (!("rows" in block && last && "rows" in last && block.page > last.page)) {
       joined.push(block);
       continue;
@@ -219,7 +219,8 @@ function joinTables(blocks: readonly Block[]): Block[] {
     const [rows, more] = isHead
       ? ([last.rows, block.rows].map(joinNameless) as [string[][], string[][]])
       : [last.rows, block.rows];
-    if (widthOf(rows) !== widthOf(more)) joined.push(block);
+    const isNext = isHead || last === joined.at(-1);
+    if (!isNext || widthOf(rows) !== widthOf(more)) joined.push(block);
     else Object.assign(last, { page: block.page, rows: [...rows, ...more.slice(isHead ? 1 : 0)] });
   }
   return joined;

@@ -42,6 +42,7 @@ test("a draft has whole paragraphs, headings, tables over pages and pictures, an
       row(write, 490, "Shop", "Rent", "Staff");
       row(write, 472, "Oslo", "1", "7");
       row(write, 454, "Bergen", "2", "8");
+      write("1 In crowns.", 90, 72, 9);
     },
     (write) => {
       repeat(write, 2);
@@ -62,6 +63,7 @@ test("a draft has whole paragraphs, headings, tables over pages and pictures, an
     "![](1.png){width=50%}",
     "Rent in the north",
     "| Shop | Rent | Staff |\n| --- | --- | --- |\n| Oslo | 1 | 7 |\n| Bergen | 2 | 8 |\n| Bodo | 3 | 9 |",
+    "1 In crowns.",
     "All shops of the north are open on Sundays, but for those in the old towns whose owners don't allow it.",
     "\\* By the law of 1983.",
   ]);
