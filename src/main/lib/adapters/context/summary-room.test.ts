@@ -58,7 +58,7 @@ test("a summary gets whole pages as far as there is room, in pieces that the age
 test("what a model has already read fits whole, and after a change of the model half of the window is used", () => {
   const WINDOW = 100_000;
   const summarised = (readBy: string) => {
-    const answer = { ...reply("读完了", ""), model: readBy, usage: { output: 1, totalTokens: 90_000 } };
+    const answer = { ...reply("读完了", ""), model: readBy, stopReason: "stop", usage: { totalTokens: 90_000 } };
     const preparation = { messagesToSummarize: pages, turnPrefixMessages: [], firstKeptEntryId: "kept" };
     const branchEntries = [...pages, answer].map((message) => ({ type: "message", message, id: "" }));
     branchEntries.at(-1)!.id = "kept";

@@ -31,7 +31,7 @@ export function summaryRoomExtension(contextWindow: number): ExtensionFactory {
         (message) =>
           isAssistantPiMessage(message) &&
           message.model === model?.id &&
-          message.usage.output > 0 &&
+          ["stop", "toolUse"].includes(message.stopReason) &&
           message.usage.totalTokens <= contextWindow,
       );
       const earlier = wasRead ? 0 : estimateMostTokens(preparation.previousSummary ?? "");

@@ -14,7 +14,8 @@ test("a provider that adds the answer's limit to a long Chinese text has room fo
   };
   const long = { role: "user", content: "保温杯的说明".repeat(4000), timestamp: 2 };
   const answer = { role: "assistant", content: [], usage: { totalTokens: 10_000 }, timestamp: 3 };
-  expect(limitFor({ ...long, content: "你好" })).toBeUndefined();
+  const picture = { type: "image", data: "0".repeat(1_000_000), mimeType: "image/png" };
+  expect(limitFor({ ...long, content: [{ type: "text", text: "你好" }, picture] })).toBeUndefined();
   // Most Chinese characters are less than a token.
   expect(limitFor(long)).toBeLessThan(32_768 - 24_000 * 0.8);
   expect(limitFor(long)).toBeGreaterThan(4096);

@@ -31,7 +31,8 @@ const ANSWER_SHARE = 0.1;
  */
 function limitAnswer({ contextWindow, maxTokens }: Parameters<StreamFn>[0], { messages }: Parameters<StreamFn>[1]) {
   const { counted, later } = splitAtCount(messages);
-  const left = contextWindow - counted - 1.2 * estimateMostTokens(JSON.stringify(later));
+  const text = JSON.stringify(later, (_name, value) => (value?.type === "image" ? "" : value));
+  const left = contextWindow - counted - 1.2 * estimateMostTokens(text);
   const limit = Math.ceil(Math.max(left, contextWindow * ANSWER_SHARE, SHORTEST_ANSWER));
   return contextWindow > 0 && limit < maxTokens ? { maxTokens: limit } : undefined;
 }
