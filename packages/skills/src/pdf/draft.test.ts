@@ -16,8 +16,14 @@ async function draft(...pages: ((write: Write, page: PDFPage, document: PDFDocum
   }
   const all = pages.map((_, index) => index + 1);
   let saved = 0;
-  const ways = { save: async () => `${++saved}.png`, draw: async () => {} };
-  return withPdf(await document.save(), (pdf) => draftOf(pdf, all, ways));
+  return withPdf(await document.save(), (pdf) =>
+    draftOf(pdf, all, {
+      save: async () => `${++saved}.png`,
+      async draw(wanted, take) {
+        for (const page of wanted) await take(page, Buffer.from(`page ${page}`));
+      },
+    }),
+  );
 }
 
 const row = (write: Write, y: number, ...cells: string[]) => {
@@ -109,4 +115,21 @@ test("what only stands where headers and footers do isn't left out", async () =>
   );
   expect(text.match(/Results|40123450012\d\d|^7$|^42$|^Annex 1$/gm)).toHaveLength(9);
   expect(notes).toEqual([]);
+});
+
+test("pages without text come as pictures, and the others name what is drawn on them", async () => {
+  const { text, notes } = await draft(
+    (_, page) => page.drawRectangle({ x: 100, y: 500, width: 80, height: 60 }),
+    () => {},
+    (write, page) => {
+      write("Sales", 700);
+      for (const x of [100, 200, 300]) page.drawCircle({ x, y: 400, size: 30 });
+    },
+  );
+  expect(text).toBe("![](1.png){width=100%}\n\nSales\n");
+  expect(notes).toEqual([
+    "第 2 页是空白的",
+    "第 3 页有画出来的图形，没有放进草稿，其中的字可能散在附近",
+    "第 1 页没有能取出的文字，放的是整页的图片",
+  ]);
 });
