@@ -134,7 +134,7 @@ it("typesets chemistry", () => expect(wordsOf(draw("$\\ce{2H2 + O2 -> 2H2O}$")))
 
 it("keeps the numbers of a list", () => {
   const numbers = (text: string) =>
-    Array.from(draw(text).matchAll(/<(?:li|ol)(?: (?:value|start)="(\d+)")?>/g), ([, number]) => number);
+    Array.from(draw(text).matchAll(/<(?:li|ol)(?: (?:value|start)="(\d+)")?[ >]/g), ([, number]) => number);
   expect(numbers("1. C\n2. D\n\n6. B\n7. C\n3. A")).toEqual([undefined, undefined, undefined, "6", undefined, "3"]);
   expect(numbers("1. C\n1. D\n1. B")).toEqual([undefined, undefined, undefined, undefined]);
 });

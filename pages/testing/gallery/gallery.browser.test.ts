@@ -122,6 +122,9 @@ it("begins Arabic and Hebrew at the right", async () => {
     }),
   );
   expect(places).toEqual(["left", "right", "right"]);
+  await tryText("- 中文\n\n文字\n\n- خطة");
+  const lists = page.locator(".markdown ul");
+  expect(await lists.evaluateAll((all) => all.map((list) => getComputedStyle(list).direction))).toEqual(["ltr", "rtl"]);
 });
 
 it("shows a block that can't be rendered as text, and still renders the others", async () => {
