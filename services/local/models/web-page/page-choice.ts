@@ -142,10 +142,13 @@ function takeOffer(front: PageElement): PagePart[] {
     isElement(part) ? (part.name === "a" ? "" : part.parts.map(unlinked).join("")) : part;
   const isOffer = (part: PagePart) => PURCHASE.test(textOf(part)) && PRICE.test(unlinked(part));
   let [parent, offer] = [front, front];
-  for (let inner = childElements(front).filter(isOffer); inner.length === 1; ) {
+  let inner = childElements(front).filter(isOffer);
+  while (inner.length === 1) {
     [parent, offer] = [offer, inner[0]!];
     inner = childElements(offer).filter(isOffer);
   }
+  // A new and a used one may be the page's own. More are a list of other goods.
+  if (inner.length > 2) return [];
   if (offer === front) return isOffer(front) ? front.parts.splice(0) : [];
   parent.parts = parent.parts.filter((part) => part !== offer);
   return [offer];

@@ -183,6 +183,7 @@ test("a shop's own price comes first, on whichever side of the title it stands",
   const before = read(`<title>铜接头</title>${cart}<div>${own}</div><h1>铜接头</h1>${about}${others}`);
   const after = read(`<title>铜接头</title>${cart}${others}<h1>铜接头</h1>${own}${about}`);
   for (const page of [before, after]) expect(page).toMatch(/^# 铜接头\n\n网店价 ¥38\.00.*¥12\.00/s);
+  expect(read(`<title>铜接头</title>${others.repeat(3)}<h1>铜接头</h1>${about}${own}`)).toMatch(/¥38\.00.*¥12\.00/s);
 });
 
 test("a title counts wherever it stands, but for those of pictures", () => {
