@@ -7,8 +7,8 @@ import { nameSome } from "./insert-rows.ts";
 
 /** The formats of numbers that identify something, such as "0001". */
 const PADDED = /^0[0-]+$/;
-/** Excel takes these for numbers and formulas when it opens the file: "001", "110101199001011234", "=1+1". */
-const TAKEN_OTHERWISE = /^(0\d+|\d{16,}|=.*)$/s;
+/** Excel takes these for numbers, dates and formulas when it opens the file: "001", "110101199001011234", "3-1", "=1+1". */
+const TAKEN_OTHERWISE = /^(0\d+|\d{16,}|\d\d?[-/]\d\d?|=.*)$/s;
 
 export function writeCsv(workbook: Workbook, sheet: Sheet): { text: string; rows: number; note: string } {
   const { bottom, right } = sheet.used ?? { bottom: 0, right: 0 };
@@ -27,7 +27,7 @@ export function writeCsv(workbook: Workbook, sheet: Sheet): { text: string; rows
   );
   const note =
     changing.length > 0
-      ? `。注意：用 Excel 直接打开时，${nameSome(changing)} 会变样（长号码丢掉末几位，开头的 0 不见，= 开头的文字成了公式），文件里是完整的；给人看就用 .xlsx`
+      ? `。注意：用 Excel 直接打开时，${nameSome(changing)} 会变样（长号码丢掉末几位，开头的 0 不见，3-1 之类的成了日期，= 开头的文字成了公式），文件里是完整的；给人看就用 .xlsx`
       : "";
   // The first sign tells Excel that the text is Unicode. It would show Chinese as rubbish.
   return { text: `\ufeff${lines.map((line) => `${line}\r\n`).join("")}`, rows: bottom, note };
