@@ -210,7 +210,8 @@ function numberedDepth(text: string): number {
 function joinTables(blocks: readonly Block[], isNote: (block: Block) => boolean): Block[] {
   const joined: Block[] = [];
   for (const block of blocks) {
-    const last = joined.findLast((one) => !isNote(one));
+    const isAbove = (one: Block) => "rows" in block && "lines" in one && one.lines[0]!.page < block.page && isNote(one);
+    const last = joined.findLast((one) => !isAbove(one));
     if (!("rows" in block && last && "rows" in last && block.page > last.page)) {
       joined.push(block);
       continue;

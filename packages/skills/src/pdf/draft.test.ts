@@ -76,6 +76,22 @@ test("a draft has whole paragraphs, headings, tables over pages and pictures, an
   expect(notes).toEqual(["页眉、页脚和页码没有放进草稿：Annual report；- 1 -"]);
 });
 
+test("tables with the same head stay apart where the next one has a small heading", async () => {
+  const table = (write: Write, shop: string) => {
+    write(`Table of ${shop}`, 740, 72, 9);
+    row(write, 722, "Shop", "Rent", "Staff");
+    row(write, 704, shop, "1", "7");
+  };
+  const { text } = await draft(
+    (write) => {
+      write("The shops of this town are open on all days of the week, but for the holidays.", 760);
+      table(write, "Oslo");
+    },
+    (write) => table(write, "Bodo"),
+  );
+  expect(text.match(/Table of \w+|\| (Oslo|Bodo)/g)).toEqual(["Table of Oslo", "| Oslo", "Table of Bodo", "| Bodo"]);
+});
+
 test("signs of Markdown stay what they are", async () => {
   const lines = [
     ...[
