@@ -46,11 +46,14 @@ const UNWANTED_FEATURES = [
   "WebUIOmniboxAimPopup",
   "WebUIOmniboxPopup",
 ];
-/**
- * With a separate process for the network, every first page has to wait for its start. The managed browser needs that
- * process, since new logins may not be saved without it. The program's own windows have no logins.
- */
-const QUICK_FIRST_PAGE = "--enable-features=NetworkServiceInProcess2";
+/** For the program's own windows. */
+const WANTED_FEATURES = [
+  // With a separate process for the network, every first page has to wait for its start. The managed browser needs that
+  // process, since new logins may not be saved without it. The program's own windows have no logins.
+  "NetworkServiceInProcess2",
+  // Lets a window forbid the pages in its frames to take the focus, and with it what is typed elsewhere.
+  "BlockingFocusWithoutUserActivation",
+];
 /**
  * The browser keeps the compiled code of a page's scripts for the next start, but compiles them anew all the same when
  * it receives them in the background.
@@ -160,7 +163,8 @@ function flagsFor(options: BrowserOptions): string[] {
   if (options.openPort) flags.push("--remote-debugging-port=0");
   const unwanted = options.app ? [...UNWANTED_FEATURES, COMPILES_ANEW] : UNWANTED_FEATURES;
   flags.push(`--disable-features=${unwanted.join()}`);
-  flags.push(...(options.app ? [QUICK_FIRST_PAGE, STORE_AT_ONCE, `--app=${options.app}`] : ["--no-startup-window"]));
+  const forWindows = [`--enable-features=${WANTED_FEATURES.join()}`, STORE_AT_ONCE, `--app=${options.app}`];
+  flags.push(...(options.app ? forWindows : ["--no-startup-window"]));
   return [...flags, ...(options.flags ?? [])];
 }
 
