@@ -1,6 +1,6 @@
 // Citations, references and numbers as Word, Zotero, EndNote, Mendeley and Citavi write them, in paragraphs that are polished.
 import { openDocument } from "@velmora/documents/word/document.ts";
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
@@ -161,6 +161,8 @@ test("a caption that has lost what references show is told", () => {
   const warning = expect.stringContaining("别处还引用着 “图 6”");
   expect(told).toEqual(warning);
   expect(change(body, { op: "delete", block: 1 })).toMatchObject({ shown: "见{图 6}。", told: warning });
+  const simple = `<w:fldSimple w:instr=" REF _Ref6 \\h ">${run("图 6")}</w:fldSimple>`;
+  expect(change(CAPTION + paragraph(simple), { op: "delete", block: 1 }).told).toEqual(warning);
 });
 
 test("a list of references stays one field without its first or last entry", () => {
@@ -194,6 +196,9 @@ test("a link whose words are others is named", () => {
     change(paragraph(run("详见"), link, run("。")), { op: "text", block: 1, with: text }).told;
   expect(write("See the storage rules.")).toContain("没有链接 “出入库规定”");
   expect(write("请参阅出入库规定。")).toBe("");
+  const picture = '<w:hyperlink w:anchor="logo"/>';
+  expect(change(paragraph(run("详见"), picture), { op: "text", block: 1, with: "参见" }).told).toBe("");
+  expect(change(paragraph(link) + paragraph(run("下文")), { op: "delete", block: 1 }).told).toBe("");
 });
 
 test("words within the mark of a text box are written into it, and never beside it", () => {
@@ -338,4 +343,239 @@ test("a table inside a cell stays, and its words aren't doubled", () => {
   const body = table(paragraph(run("设备")), table(paragraph(run("水泵"))), paragraph(run("共 3 台"))) + paragraph();
   const { text } = change(body, { op: "cell", block: 1, row: 1, column: 1, with: "设备清单 / 水泵 / 共 3 台" });
   expect(text).toContain("| 设备清单 / 水泵 / 共 3 台 |");
+});
+
+/** Reads what `showLive` shows: {6} is a reference, {SEQ 图|6} another field, «…» what references point to. */
+const live = (text: string) =>
+  paragraph(
+    ...(text.match(/\{[^}]*\}|[«»]|\^[^^]*\^|[^{«»^]+/g) ?? []).map((part) => {
+      if (part === "«") return '<w:bookmarkStart w:id="1" w:name="_Ref1"/>';
+      if (part === "»") return '<w:bookmarkEnd w:id="1"/>';
+      const [, order = "REF _Ref1 \\h", words] = /^\{(?:(.*)\|)?(.*)\}$/.exec(part) ?? [];
+      const plain = (words ?? part).replaceAll("^", "");
+      const shown = run(plain, plain === (words ?? part) ? "" : RAISED);
+      return words === undefined ? shown : field(order, shown);
+    }),
+  );
+
+/** "¶" parts paragraphs. One that is "" goes. */
+type Case = [name: string, old: string, written: string, shown: string, told?: string];
+const REFERENCES: Case[] = [
+  ["the number of chapters isn't a chapter", "详见第{3}章。", "本文共3章。", "本文共3章。", "见第3章"],
+  ["the third time isn't the third chapter", "见第{3}章。", "第3次见面。", "第3次见面。", "见第3章"],
+  ["figure 10 isn't figure 1", "见图{1}。", "见图10。", "见图10。", "见图1。"],
+  ["figure 16 isn't figure 6", "见图{6}。", "见图16。", "见图16。", "见图6。"],
+  ["what ends like it is another word", "见{Figure 1}。", "见SubFigure 1。", "见SubFigure 1。", "Figure 1"],
+  ["another figure may stand before it", "分布见{图 6}。", "分布见图 7，另见图 6。", "分布见图 7，另见{图 6}。"],
+  ["a section is the same between other words", "参见{3.2}节。", "如3.2节所述。", "如{3.2}节所述。"],
+  ["a section is translated", "见第{3}节。", "See Section 3.", "See Section {3}."],
+  ["an article is translated", "按第{3}条付款。", "Payment follows Article 3.", "Payment follows Article {3}."],
+  ["an equation is translated", "由式{3}算出。", "It follows from Eq. 3.", "It follows from Eq. {3}."],
+  ["an English label counts", "See Figure {1} for plots.", "Plots are in Figure 1.", "Plots are in Figure {1}."],
+  [
+    "an equation stands behind its name",
+    "见式{(1)}，水稻田的通量较高。",
+    "水稻田的通量较高，见式(1)。",
+    "水稻田的通量较高，见式{(1)}。",
+  ],
+  [
+    "an equation stands before its name",
+    "由{(1)}式知，水稻田的通量较高。",
+    "水稻田的通量较高，(1)式已说明。",
+    "水稻田的通量较高，{(1)}式已说明。",
+  ],
+  [
+    "blanks before brackets don't count",
+    "As Eq {(1)} says, losses are high.",
+    "Losses are high, as Eq (1) says.",
+    "Losses are high, as Eq {(1)} says.",
+  ],
+  ["a page between the same words", "分布见{PAGEREF _Ref1 \\h|12}页。", "总图见12页。", "总图见{12}页。"],
+  ["a lost page is told", "见{PAGEREF _Ref1 \\h|12}页。", "从略。", "从略。", "见12页"],
+  ["a lost note is told", "同注{NOTEREF _Ref1 \\h|2}。", "从略。", "从略。", "同注2。"],
+  ["a lost page of a table of contents isn't", "总则{PAGEREF _Toc1 \\h|3}", "总纲", "总纲"],
+  ["a lost date isn't", "日期{DATE|2026}。", "从略。", "从略。"],
+  ["a lost raised number isn't", "已有报道^[3]^。", "已有报道。", "已有报道。"],
+  ["one that is said once less isn't", "见{图 6}，如{图 6}所示。", "见图 6。", "见{图 6}。"],
+  ["a deleted one isn't", "见{图 6}。¶下文。", "¶下文。", "下文。"],
+  [
+    "the same source may be named before",
+    "流失严重{ADDIN|^[3]^}。",
+    "据[3]，流失严重[3]。",
+    "据[3]，流失严重{^[3]^}。",
+  ],
+  ["a blank in it isn't doubled", "见{图 6 }。", "详见图 6。", "详见{图 6}。"],
+  ["its blanks stay within it", "见{图 6 }所示。", "如图 6 所示。", "如{图 6 }所示。"],
+  [
+    "it moves to another paragraph",
+    "见{图 6}，流失严重。¶下文。",
+    "从略。¶流失严重，见图 6。",
+    "从略。¶流失严重，见{图 6}。",
+  ],
+  [
+    "it moves, translated",
+    "见{图 6}。¶下文。¶«图 {SEQ 图|6}» 样点",
+    "Text.¶See Figure 6.¶Figure 6 Sites",
+    "Text.¶See {Figure 6}.¶«Figure {6}» Sites",
+  ],
+  ["a form's field doesn't move", "甲方：{FORMTEXT|华东}¶下文。", "从略。¶甲方：华东", "从略。¶甲方：华东"],
+];
+const CAPTIONS: Case[] = [
+  [
+    "a sentence doesn't take the number of one",
+    "«图 {SEQ 图|6}» 样点¶如下。",
+    "从略。¶见图 6。",
+    "«»从略。¶见图 6。",
+    "图 6",
+  ],
+  [
+    "a sentence doesn't take the mark of one",
+    "«图 {SEQ 图|9}» 九月样点¶样点如下。",
+    "Figure 9 Sites¶图 9 给出样点。",
+    "«Figure {9}» Sites¶图 9 给出样点。",
+  ],
+  ["September isn't figure 9", "«图{SEQ 图|9}» 分布¶见{图9}。", "从略。¶9月采样。", "«»从略。¶9月采样。", "图9"],
+  [
+    "one moves to another paragraph",
+    "«图 {SEQ 图|9}» 九月样点¶见{图 9}。¶下文。",
+    "从略。¶见图 9。¶图 9 九月样点",
+    "从略。¶见{图 9}。¶«图 {9}» 九月样点",
+  ],
+  ["one moves without its blanks", "«图 {SEQ 图|6}» 样点分布¶下文。", "从略。¶图6样点分布", "从略。¶«图{6}»样点分布"],
+  ["one may be short", "«表{SEQ 表|1}»pH", "表1pH值", "«表{1}»pH值"],
+  [
+    "a mark around the number alone is told",
+    "图 «{SEQ 图|1}» 样点¶见图{1}。",
+    "Figure 1 Sites¶见图1。",
+    "«»Figure {1} Sites¶见图{1}。",
+    "图 1",
+  ],
+];
+const MARKS: Case[] = [
+  [
+    "of a title little is left",
+    "表：«各组水稻产量»¶见{各组水稻产量}。",
+    "表：收成¶见表。",
+    "«表：收成»¶见表。",
+    "各组水稻产量",
+  ],
+  [
+    "the number of an equation is another",
+    "«(1)»为公式¶由{(1)}得。",
+    "1) 为公式¶由(1)得。",
+    "«1) 为公式»¶由{(1)}得。",
+    "(1)",
+  ],
+  [
+    "the mark stays beside the same words",
+    "如(1)所示，«(1)»为公式。",
+    "由(1)可知，(1)为公式。",
+    "由(1)可知，«(1)»为公式。",
+  ],
+  ["a mark around blanks says nothing", "姓名：«   »先生", "张先生", "张先生«»"],
+  ["nothing refers to lost words", "«样点»分布", "从略", "«从略»"],
+  [
+    "only the number of their paragraph is shown",
+    "«交货»期限¶见第{REF _Ref1 \\r \\h|3}条。",
+    "期限¶见第3条。",
+    "«期限»¶见第{3}条。",
+  ],
+  ["a mark around a whole paragraph stays there", "«研究方法»", "（1）研究方法", "«（1）研究方法»"],
+  [
+    "a title doesn't refer to itself",
+    "题为«各组的产量»，即{各组的产量}。",
+    "题为组的产量，即组的产量。",
+    "题为«组的产量»，即组的产量。",
+    "各组的产量",
+  ],
+];
+const NUMBERS: Case[] = [
+  ["a document without raised ones gets none", "面积8平方米。", "面积8 m²。", "面积8 m²。"],
+  ["typed signs stay typed", "面积8 m²。¶共10^5^处。", "面积9 m²。¶共10⁶处。", "面积9 m²。¶共10^6^处。"],
+];
+
+describe.each([
+  ["references", REFERENCES],
+  ["captions", CAPTIONS],
+  ["marked words", MARKS],
+  ["raised numbers", NUMBERS],
+])("%s", (_, cases) => {
+  test.each(cases)("%s", (_, old, written, shown, told = "") => {
+    const operations = written.split("¶").map((text, index): WordOperation => {
+      const block = index + 1;
+      return text ? { op: "text", block, with: text } : { op: "delete", block };
+    });
+    const changed = change(old.split("¶").map(live).join(""), ...operations);
+    expect([changed.shown, changed.told.match(/(?<=“).*?(?=”)/g)?.join() ?? ""]).toEqual([
+      shown.replaceAll("¶", "\n"),
+      told,
+    ]);
+    expect(changed.xml.match(/<w:t( [^>]*)?(\/>|><\/w:t>)/g)).toBeNull();
+  });
+});
+
+test.each([
+  ["a typed sign stays typed", "共10^5^处，m«²»。", "²", "³", "共10^5^处，m«³»。"],
+  ["another sign in the place of a number stands in the line", "共10^5^处。", "⁵", "%", "共10%处。"],
+  ["words in the place of a source stand in the line", "已有报道^[3]^。", "[3]", "（王强）", "已有报道（王强）。"],
+  [
+    "a mark stays if a blank beside it goes",
+    "The title «Yields of all groups»",
+    " Y",
+    "Y",
+    "The title«Yields of all groups»",
+  ],
+  ["a reference to another figure isn't one", "见{图 6}。", "图 6", "图 7", "见图 7。图 6"],
+])("replaced words: %s", (_, old, find, words, shown) => {
+  const changed = change(live(old), { op: "replace", find, with: words });
+  expect(changed.shown + (/(?<=“).*?(?=”)/.exec(changed.told)?.[0] ?? "")).toBe(shown);
+});
+
+test("what stands within a reference is there only once", () => {
+  const bookmark = '<w:bookmarkStart w:id="5" w:name="ZOTERO_1"/>';
+  const inside = `<w:r><w:footnoteReference w:id="1"/></w:r><w:r><w:tab/></w:r>${bookmark}`;
+  const live = field("REF _Ref1 \\h", inside, run("图 6"), '<w:bookmarkEnd w:id="5"/>');
+  const { xml } = change(paragraph(run("见"), live, run("。")), { op: "text", block: 1, with: "详见图 6[脚注1]。" });
+  for (const part of ["<w:footnoteReference", "<w:bookmarkStart"]) expect(xml.split(part)).toHaveLength(2);
+  expect(xml).not.toContain("<w:tab");
+});
+
+test("a citation keeps the blank that Word puts before it", () => {
+  const body = paragraph(run("流失严重"), WORD, run("，亟需治理。"));
+  const { shown } = change(body, { op: "text", block: 1, with: "亟需治理，流失严重 (张, 2019)。" });
+  expect(shown).toBe("亟需治理，流失严重{{ (张, 2019)}}。");
+});
+
+test("a raised number has the look of its text, in the order that Word requires", () => {
+  const look = '<w:vertAlign w:val="baseline"/><w:lang w:val="en-US"/>';
+  const body = paragraph(run("面积8平方米", look)) + paragraph(run("2", RAISED));
+  const { xml } = change(body, { op: "text", block: 1, with: "面积8 m²" });
+  expect(xml).toContain('<w:rPr><w:vertAlign w:val="superscript"/><w:lang w:val="en-US"/></w:rPr>');
+});
+
+test("a reference takes nothing along that the new text has itself", () => {
+  const picture = '<w:r><w:pict><v:imagedata xmlns:v="urn:schemas-microsoft-com:vml"/></w:pict></w:r>';
+  const formula =
+    '<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:r><m:t>x</m:t></m:r></m:oMath>';
+  const tagged = `<w:smartTag w:uri="a" w:element="b">${run("参见")}${mark("begin")}</w:smartTag>`;
+  const live = [tagged, order("REF _Ref1 \\h"), mark("separate"), picture, formula, run("图 6"), mark("end")].join("");
+  const { text } = change(paragraph(live, run("。")), { op: "text", block: 1, with: "[公式1]详见图 6。[图片]" });
+  expect(text).toContain("[1] [公式1：x]详见图 6。[图片]\n");
+});
+test("a tab in a list of references stays", () => {
+  const entry = field("ADDIN ZOTERO_BIBL", run("[1]"), "<w:r><w:tab/></w:r>", run("李四，2020"));
+  const { text } = change(paragraph(run("文献："), entry), {
+    op: "text",
+    block: 1,
+    with: "李四，2020。参考文献：[1]\t李四，2020",
+  });
+  expect(text).toContain("[1] 李四，2020。参考文献：[1]\t李四，2020\n");
+});
+test("an inserted paragraph has no id of another", () => {
+  const { xml } = change(paragraph(run("甲")).replace("<w:p>", '<w:p w:paraId="00000001">'), {
+    op: "insert",
+    after: 1,
+    text: "乙",
+  });
+  expect(xml.match(/paraId/g)).toHaveLength(1);
 });

@@ -2,25 +2,33 @@
 // what references point to. A new text makes ordinary words of them. Once all changes are made, they come back where the same
 // words stand again, also in another paragraph that was written.
 import type { WordDocument } from "@velmora/documents/word/document.ts";
-import { smallTexts, withoutSmallSigns, withSmallSigns } from "@velmora/documents/word/signs.ts";
+import { smallTexts, withSmallSigns } from "@velmora/documents/word/signs.ts";
 import {
   attribute,
-  child,
   childElements,
   closest,
   create,
   type Document,
   descendants,
   type Element,
-  insert,
-  insertAfter,
-  isElement,
-  remove,
 } from "@velmora/documents/xml.ts";
 import { DRAWINGS, replaceRange, textNodes } from "../shared/rich-text.ts";
 import { matchWords } from "../shared/same-words.ts";
 import { listFields } from "./fields.ts";
 import { removeFromRun } from "./form-controls.ts";
+import {
+  dropIdentity,
+  markRange,
+  NOTES,
+  PLACE,
+  type Place,
+  partsBetween,
+  putIn,
+  textsAt,
+  textsBetween,
+  written,
+} from "./mark-places.ts";
+import { raiseTyped, SMALL_SIGN } from "./raised-numbers.ts";
 
 /** Words in the old text of a paragraph. */
 interface OldWords {
@@ -31,13 +39,6 @@ interface OldWords {
   shownAs: string;
   /** As `join` returns it, like the places in it. */
   old: string;
-  from: number;
-  to: number;
-}
-
-/** Words in a paragraph as it is now. */
-interface Place {
-  paragraph: Element;
   from: number;
   to: number;
 }
@@ -63,23 +64,12 @@ interface Bookmark extends OldWords {
   marks: [start: Element, end: Element];
 }
 
-/** Stands for what is put into a text, until it is there. No document contains this character. */
-export const PLACE = "\ufdd1";
-export const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
-export const FIELD_MARKS = ["w:fldChar", "w:instrText"] as const;
-const SMALL_SIGN = /[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋]/;
-const SMALL_DIGITS = /[⁰¹²³⁴-⁹⁺⁻]+|[₀-₉₊₋]+/;
-/** What Word requires behind it in the look of a text. */
-const BEHIND_HEIGHT = /^(rtl|cs|em|lang|eastAsianLayout|specVanish|oMath|rPrChange)$/;
-const SMALL_NUMBER = /^[⁰¹²³⁴-⁹⁺⁻₀-₉₊₋.,;，、；~\s]+$/;
 /** Content controls with a citation have no order. The numbers of pages in a table of contents are no references. */
-const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE)?REF\b|PAGEREF (?!\s*_Toc))/;
+const REFERENCE = /^\s*($|ADDIN\b|(NOTE)?REF\b|PAGEREF (?!\s*_Toc))/;
 /** The number of a caption, and that of its chapter, as in "图 2-1". */
 const CAPTION_NUMBER = /^\s*(SEQ|STYLEREF)\b/;
-const LINK = /^\s*HYPERLINK\b/;
 /** A reference that shows the words in a bookmark, and not the number of its paragraph or page. */
 const WORDS_OF = /^\s*REF\s+"?([^"\s\\]+)(?!.*\\[rnwp])/;
-const LETTERS = /^[\p{Script=Latin}\d]{2}$/u;
 const LABEL = /^([图表式章节条]|[A-Z][a-z]+)$/;
 const ENGLISH_LABELS: Partial<Record<string, RegExp>> = {
   章: /^chapter$/i,
@@ -88,13 +78,12 @@ const ENGLISH_LABELS: Partial<Record<string, RegExp>> = {
   式: /^eq(uation)?$/i,
 };
 const NUMBER = /^[\d.,\s–-]+$/;
-/** Names an equation or a source behind a word, and else begins a point of a list. */
+/** Names an equation, or begins a point of a list. */
 const BRACKETED = /^\([\d.-]+\)$/;
 /** So many characters beside "图 6" tell that a paragraph has become the caption, and doesn't only mention it. */
 const CAPTION = 4;
 
 const wordsOf = ({ old, from, to }: OldWords) => old.slice(from, to);
-const written = (texts: readonly Element[]) => texts.map(({ textContent }) => textContent).join("");
 const shown = (texts: readonly Element[]) => texts.map(withSmallSigns).join("");
 
 /** Blanks that people add or leave out. */
@@ -139,7 +128,7 @@ export function watchLiveWords({ file }: WordDocument) {
   const bookmarks: Bookmark[] = [];
   /** Deleted paragraphs. Nobody will miss what was in them. */
   const deleted = new Set<Element>();
-  /** What paragraphs said before their first change. A new one said nothing. */
+  /** What paragraphs said before their first change. */
   const olds = new Map<Element, string>();
   const links: Link[] = [];
 
@@ -151,7 +140,7 @@ export function watchLiveWords({ file }: WordDocument) {
   function note(paragraph: Element, isDeleted = false): void {
     if (isDeleted) deleted.add(paragraph);
     if (!olds.has(paragraph)) {
-      olds.set(paragraph, isPresent(paragraph) ? textOf(paragraph).joined : "");
+      olds.set(paragraph, textOf(paragraph).joined);
       links.push(...listLinks(paragraph));
     }
     if (SMALL_SIGN.test(written(textNodes(paragraph, "w")))) typed.add(paragraph);
@@ -191,8 +180,7 @@ export function watchLiveWords({ file }: WordDocument) {
         const starts = isBeside ? findBeside(words, text, match(words.old, text), near) : findWhole(words, text);
         for (const start of starts) {
           const place = { paragraph, from: places[start]!, to: places[start + length - 1]! + 1 };
-          const isDone = !isBeside && "kind" in words && words.kind === "small" && isSmall(place);
-          if ("copy" in words ? isFree(place) && !isDone : !isMarked(place, words)) return place;
+          if ("copy" in words ? isFree(place) : !isMarked(place)) return place;
         }
       }
       return undefined;
@@ -207,13 +195,12 @@ export function watchLiveWords({ file }: WordDocument) {
       return { paragraph, from: places[first!]!, to: places[last!]! + 1 };
     }
 
-    /** Whether another bookmark that was around such words elsewhere is there already. */
-    const isMarked = ({ paragraph, from }: Place, { old, from: own, to }: OldWords) =>
-      bookmarks.some((other) => {
-        if (other.from === own || wordsOf(other) !== old.slice(own, to)) return false;
+    /** Whether another bookmark is there already. */
+    const isMarked = ({ paragraph, from }: Place) =>
+      bookmarks.some(({ marks, written: words }) => {
         const all = textNodes(paragraph, "w");
-        const texts = other.marks.every((mark) => paragraph.contains(mark)) ? textsBetween(paragraph, other.marks) : [];
-        return shown(texts) === other.written && written(all.slice(0, all.indexOf(texts[0]!))).length === from;
+        const texts = marks.every((mark) => paragraph.contains(mark)) ? textsBetween(paragraph, marks) : [];
+        return shown(texts) === words && written(all.slice(0, all.indexOf(texts[0]!))).length === from;
       });
 
     function put(place: Place, { copy, kind }: LiveWords): void {
@@ -312,10 +299,10 @@ function findBookmark(document: Document, name: string): string | undefined {
 }
 
 /** The label of a caption may have other words, such as "Figure 1" in place of "图 1". */
-function findCaption({ paragraph, old, from, to }: OldWords): Place | undefined {
+function findCaption({ paragraph, from }: OldWords): Place | undefined {
   const caption = listFields(paragraph).find(({ instruction }) => /^\s*SEQ\b/.test(instruction));
   const last = caption?.texts.findLast(({ textContent }) => textContent);
-  if (!last || from > 0 || !old.slice(0, to).endsWith(written(caption!.texts).trim())) return undefined;
+  if (!last || from > 0) return undefined;
   const all = textNodes(paragraph, "w");
   return { paragraph, from: 0, to: written(all.slice(0, all.indexOf(last) + 1)).length };
 }
@@ -360,7 +347,7 @@ function findWhole(words: OldWords, text: string): number[] {
   return starts.filter((start) => {
     const [before, after] = [text.slice(0, start), text.slice(start + wanted.length)];
     if (kind !== "caption" && !isSameNumber(words, text, start)) return false;
-    if (BRACKETED.test(wanted) && !/\p{L}$/u.test(before) && !after.startsWith("式")) return false;
+    if (BRACKETED.test(wanted) && !after.startsWith("式")) return false;
     return !(/\w$/.test(before) && /^\w/.test(wanted)) && !(/^\w/.test(after) && /\w$/.test(wanted));
   });
 }
@@ -371,29 +358,19 @@ function isFree({ paragraph, from, to }: Place): boolean {
   return !textsAt(paragraph, from, to).some((text) => taken.includes(text));
 }
 
-function textsAt(paragraph: Element, from: number, to: number): Element[] {
-  let end = 0;
-  return textNodes(paragraph, "w").filter((text) => {
-    const start = end;
-    end += text.textContent!.length;
-    return start < to && end > from;
-  });
-}
-
 function listLiveWords(paragraph: Element): LiveWords[] {
   const all = textNodes(paragraph, "w");
-  const isWhole = (texts: readonly Element[]) => shown(texts).trim() === shown(all).trim();
-  // In the order of the text, each before those inside it. A link around all words keeps the new ones.
+  // In the order of the text, each before those inside it.
   const fields = listFields(paragraph)
     .reverse()
     .sort((one, other) => all.indexOf(one.texts[0]!) - all.indexOf(other.texts[0]!))
-    .filter(({ instruction, texts }) => !/^\s*FORM/.test(instruction) && !(LINK.test(instruction) && isWhole(texts)))
+    .filter(({ instruction }) => !/^\s*FORM/.test(instruction))
     .map(({ instruction, texts, marks }) => {
       const kind = CAPTION_NUMBER.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
       const parts = partsBetween(marks[0]!, marks.at(-1)!);
       return { kind, texts, marks, parts, instruction } as const;
     });
-  const small = all.map(smallTexts).filter((texts) => /^[[【]/.test(shown(texts)));
+  const small = all.map(smallTexts).filter((texts) => texts.length > 0);
   const numbers = small.map((texts) => {
     const parts = texts.map((text) => closest(text, "w:r")!);
     return { kind: "small", texts, marks: [], parts, instruction: "" } as const;
@@ -403,11 +380,8 @@ function listLiveWords(paragraph: Element): LiveWords[] {
     const texts = all.filter((text) => given.includes(text));
     if (!shown(texts).trim() || taken.has(texts[0]!)) return [];
     for (const text of texts) taken.add(text);
-    const before = written(texts);
-    // Only a content control can have other words and still be there.
-    const isAlive = () =>
-      [...marks, ...texts].every(isPresent) && (isElement(marks[0], "w:sdt") || written(texts) === before);
-    const copy = copyParts(parts, texts, marks.length > 0);
+    const isAlive = () => [...marks, ...texts].every(isPresent);
+    const copy = copyParts(parts, texts);
     return [{ ...locate(paragraph, texts, marks[0]), kind, instruction, copy, isAlive }];
   });
 }
@@ -419,23 +393,13 @@ const listLinks = (paragraph: Element): Link[] =>
     shownAs: link.textContent!.trim(),
   }));
 
-/** The parts of a paragraph from one mark to another. */
-function partsBetween(begin: Element, end: Element): Element[] {
-  let holder = (closest(begin, "w:r") ?? begin).parentNode!;
-  while (!holder.contains(end)) holder = holder.parentNode!;
-  const parts = childElements(holder);
-  const [first, last] = [begin, end].map((mark) => parts.findIndex((part) => part.contains(mark)));
-  return parts.slice(first, last! + 1);
-}
-
 /** Without notes and formulas, whose place the new text tells, and without other words in the same parts. */
-function copyParts(parts: readonly Element[], texts: readonly Element[], isField: boolean): Element[] {
+function copyParts(parts: readonly Element[], texts: readonly Element[]): Element[] {
   const holder = create(parts[0]!, "w:p", {}, ...parts.map((part) => part.cloneNode(true)));
   const copies = descendants(holder, "w:t");
   for (const [index, text] of parts.flatMap((part) => descendants(part, "w:t")).entries())
     if (!texts.includes(text)) removeFromRun(copies[index]!);
-  for (const name of [...NOTES, ...DRAWINGS, "m:oMath", ...(isField ? [] : FIELD_MARKS)] as const)
-    descendants(holder, name).forEach(removeFromRun);
+  for (const name of [...NOTES, ...DRAWINGS, "m:oMath"] as const) descendants(holder, name).forEach(removeFromRun);
   // The new text has its own tabs and lines around the words.
   const inside = Array.from(holder.getElementsByTagName("*"));
   const [first, last] = [descendants(holder, "w:t")[0]!, descendants(holder, "w:t").at(-1)!].map((text) =>
@@ -460,10 +424,8 @@ function putWords({ paragraph, from, to }: Place, copy: Element[]): void {
   const end = isBlank[1] && /\s/.test(text[to] ?? "") ? to + 1 : to;
   if (start === from) first.textContent = first.textContent!.trimStart();
   if (end === to) last.textContent = last.textContent!.trimEnd();
-  const texts = textsAt(paragraph, start, end);
   replaceRange(textNodes(paragraph, "w"), start, end, PLACE);
   putIn(paragraph, PLACE, ...copy);
-  for (const text of texts) if (!text.textContent) removeFromRun(text);
 }
 
 function listBookmarks(paragraph: Element): Bookmark[] {
@@ -477,137 +439,4 @@ function listBookmarks(paragraph: Element): Bookmark[] {
     const name = attribute(start, "w:name") ?? "";
     return [{ ...locate(paragraph, texts, start), name, written: shown(texts), marks: [start, end] }];
   });
-}
-
-export function textsBetween(paragraph: Element, [start, end]: Bookmark["marks"]): Element[] {
-  const parts = Array.from(paragraph.getElementsByTagName("*"));
-  const inside = new Set(parts.slice(parts.indexOf(start), parts.indexOf(end)));
-  return textNodes(paragraph, "w").filter((text) => inside.has(text));
-}
-
-export const hasWords = (paragraph: Element, words: string) => soughtTexts(paragraph, words).join("").includes(words);
-
-/** Returns where such words stand. What is only a part of others, such as "go" in "ago", counts if there is nothing else. */
-export function findWords(paragraphs: readonly Element[], words: string): Place[] {
-  const found = paragraphs.flatMap((paragraph) => {
-    const text = soughtTexts(paragraph, words).join("");
-    return Array.from(text.split("").keys())
-      .filter((from) => text.startsWith(words, from))
-      .map((from) => {
-        const to = from + words.length;
-        const isPart = [from, to].some((edge) => LETTERS.test(text.slice(Math.max(0, edge - 1), edge + 1)));
-        return { paragraph, from, to, isPart };
-      });
-  });
-  const whole = found.filter(({ isPart }) => !isPart);
-  return whole.length > 0 ? whole : found;
-}
-
-/** A field is renewed with all in it, so marks stand beside it. */
-export function markRange({ paragraph, from, to }: Place, start: Element, ...ends: Element[]): void {
-  // No element can be put before itself.
-  [start, ...ends].forEach(remove);
-  for (const [marks, place] of [[ends, to] as const, [[start], from] as const]) {
-    const isEnd = marks === ends;
-    const [text] = isEnd ? textsAt(paragraph, place - 1, place) : textsAt(paragraph, place, place + 1);
-    const field = listFields(paragraph).findLast(({ texts }) => texts.includes(text!));
-    const edge = field && partsBetween(field.marks[0]!, field.marks.at(-1)!).at(isEnd ? -1 : 0);
-    if (edge) {
-      const next = isEnd ? edge.nextSibling : edge;
-      for (const mark of marks) insert(edge.parentNode!, mark, next);
-      continue;
-    }
-    const all = textNodes(paragraph, "w");
-    const left = place - written(all.slice(0, all.indexOf(text!))).length;
-    text!.textContent = text!.textContent!.slice(0, left) + PLACE + text!.textContent!.slice(left);
-    putIn(paragraph, PLACE, ...marks);
-  }
-}
-
-/**
- * Returns the texts of a paragraph as somebody looks for words in them: with raised and lowered numbers, as the reader shows them,
- * or without. But 10⁵ is never 105.
- */
-function soughtTexts(paragraph: Element, words: string): string[] {
-  let last = "";
-  return textNodes(paragraph, "w").map((text) => {
-    const small = withSmallSigns(text);
-    last = SMALL_SIGN.test(words) || /\d$/.test(last) ? small : (text.textContent ?? "");
-    return last;
-  });
-}
-
-/** Raises and lowers the numbers that a new text has as the reader shows them. */
-function raiseTyped(paragraph: Element): void {
-  const find = () =>
-    textNodes(paragraph, "w").find((one) => !smallTexts(one).length && SMALL_SIGN.test(one.textContent!));
-  for (let text = find(); text; text = find()) {
-    const [signs] = SMALL_DIGITS.exec(text.textContent!)!;
-    const [before, ...after] = text.textContent!.split(signs);
-    text.textContent = `${before}${PLACE}${after.join(signs)}`;
-    const look = (child(text.parentNode, "w:rPr")?.cloneNode(true) ?? create(text, "w:rPr")) as Element;
-    childElements(look, "w:vertAlign").forEach(remove);
-    const height = create(text, "w:vertAlign", { "w:val": /[₀-₉₊₋]/.test(signs) ? "subscript" : "superscript" });
-    insert(
-      look,
-      height,
-      childElements(look).find(({ localName }) => BEHIND_HEIGHT.test(localName!)),
-    );
-    const number = create(text, "w:t", { "xml:space": "preserve" }, withoutSmallSigns(signs));
-    putIn(paragraph, PLACE, create(text, "w:r", {}, look, number));
-  }
-}
-
-/**
- * Shows raised and lowered numbers as the reader does, also when only these `words` are looked for. What it returns makes them
- * ordinary ones again.
- */
-export function raiseNumbers(paragraph: Element, words?: string): () => void {
-  const all = textNodes(paragraph, "w");
-  const sought = words === undefined ? all.map(withSmallSigns) : soughtTexts(paragraph, words);
-  if (all.every((text) => smallTexts(text).length === 0)) return () => {};
-  const before = new Map(all.map((text, index) => [text, { old: text.textContent!, now: sought[index]! }]));
-  for (const [text, { now }] of before) if (now !== text.textContent) text.textContent = now;
-  return () => {
-    for (const text of textNodes(paragraph, "w")) {
-      const { old, now } = before.get(text) ?? {};
-      const words = text.textContent!;
-      if (words === now) text.textContent = old!;
-      else if (smallTexts(text).length === 0) continue;
-      else if (SMALL_NUMBER.test(words)) text.textContent = withoutSmallSigns(words);
-      // Other words in the place of a number stand in the line.
-      else if (old !== now || SMALL_SIGN.test(words) || (/\p{L}/u.test(words) && !/\p{L}/u.test(old ?? words)))
-        for (const height of childElements(child(text.parentNode, "w:rPr"), "w:vertAlign")) remove(height);
-    }
-  };
-}
-
-/**
- * Removes what may be there only once: the ids of paragraphs, bookmarks, and the marks of what a comment is about. Otherwise,
- * references and comments could end up at the copy.
- */
-export function dropIdentity(element: Element): void {
-  for (const name of ["w:bookmarkStart", "w:bookmarkEnd", "w:commentRangeStart", "w:commentRangeEnd"] as const)
-    descendants(element, name).forEach(remove);
-  for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
-    for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
-  }
-}
-
-/** Replaces a mark in the text with that for which it stands. */
-export function putIn(paragraph: Element, mark: string, ...units: Element[]): void {
-  const text = textNodes(paragraph, "w").find((node) => node.textContent?.includes(mark))!;
-  const run = closest(text, "w:r")!;
-  const [before = "", ...after] = text.textContent!.split(mark);
-  const rest = run.cloneNode(false) as Element;
-  for (const look of childElements(run, "w:rPr")) rest.appendChild(look.cloneNode(true));
-  const followers = childElements(run).slice(childElements(run).indexOf(text) + 1);
-  rest.appendChild(create(text, "w:t", { "xml:space": "preserve" }, after.join(mark)));
-  for (const follower of followers) rest.appendChild(follower);
-  text.textContent = before;
-  insertAfter(rest, run);
-  for (const unit of units) insert(rest.parentNode!, unit, rest);
-  for (const half of [run, rest])
-    if (!half.textContent && childElements(half).every((part) => isElement(part, "w:rPr") || isElement(part, "w:t")))
-      remove(half);
 }

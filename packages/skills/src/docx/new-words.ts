@@ -26,16 +26,9 @@ import { DRAWINGS, replaceText, setParagraphText, type TakenText, textNodes } fr
 import { holdComments } from "./comments.ts";
 import { changeWords, type Field, listFields } from "./fields.ts";
 import { removeFromRun } from "./form-controls.ts";
-import {
-  dropIdentity,
-  FIELD_MARKS,
-  hasWords,
-  NOTES,
-  PLACE,
-  putIn,
-  raiseNumbers,
-  watchLiveWords,
-} from "./live-words.ts";
+import { watchLiveWords } from "./live-words.ts";
+import { dropIdentity, FIELD_MARKS, NOTES, PLACE, putIn } from "./mark-places.ts";
+import { hasWords, raiseNumbers } from "./raised-numbers.ts";
 
 /** The marks in a text that is read. For a formula, the part with its content may be left out. */
 const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
