@@ -20,6 +20,12 @@ const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
 
+/**
+ * On Linux, the browser tells of a saved file beside a window without an address bar, and only a white piece of that is
+ * seen, above the page's buttons.
+ */
+const SILENT_DOWNLOADS = process.platform === "linux" && { download_bubble: { partial_view_enabled: false } };
+
 const OWN_PAGES = `http://${APP_HOST}:80,*`;
 const ALLOWED = 1;
 
@@ -31,7 +37,7 @@ export function prepareProfile(folder: string): void {
   const preferences = readPreferences(file);
   if (!preferences || allowsNotifications(preferences)) return;
   try {
-    writeFileSync(`${file}.tmp`, JSON.stringify(withNotifications(preferences)), { mode: 0o600 });
+    writeFileSync(`${file}.tmp`, JSON.stringify(withOwnSettings(preferences)), { mode: 0o600 });
     renameWhenFree(`${file}.tmp`, file);
   } catch (error) {
     console.warn("[host] the browser's settings could not be changed:", error);
@@ -54,11 +60,11 @@ const allowsNotifications = ({ profile }: Preferences) =>
  * Lets the program's own pages show notifications. If the protocol allowed it, that would also count for a stranger's
  * page in a frame.
  */
-function withNotifications({ profile, ...others }: Preferences): Preferences {
+function withOwnSettings({ profile, ...others }: Preferences): Preferences {
   const settings = profile?.content_settings;
   const notifications = { ...settings?.exceptions?.notifications, [OWN_PAGES]: { setting: ALLOWED } };
   const exceptions = { ...settings?.exceptions, notifications };
-  return { ...others, profile: { ...profile, content_settings: { ...settings, exceptions } } };
+  return { ...others, ...SILENT_DOWNLOADS, profile: { ...profile, content_settings: { ...settings, exceptions } } };
 }
 
 /**
