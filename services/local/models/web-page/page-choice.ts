@@ -137,10 +137,10 @@ function takeBefore(root: PageElement, start: PageElement): PagePart[] {
 
 /** Takes out the smallest part with all prices that stand beside a button to buy. */
 function takeOffer(front: PageElement): PagePart[] {
-  // An advertisement is a link with its price.
-  const unlinked = (part: PagePart): string =>
-    isElement(part) ? (part.name === "a" ? "" : part.parts.map(unlinked).join("")) : part;
-  const isOffer = (part: PagePart) => PURCHASE.test(textOf(part)) && PRICE.test(unlinked(part));
+  // An advertisement is a link with its price, or stands in the head of all the site's pages.
+  const own = (part: PagePart): string =>
+    isElement(part) ? (/^(?:a|header)$/.test(part.name) ? "" : part.parts.map(own).join("")) : part;
+  const isOffer = (part: PagePart) => PURCHASE.test(textOf(part)) && PRICE.test(own(part));
   let [parent, offer] = [front, front];
   let inner = childElements(front).filter(isOffer);
   while (inner.length === 1) {

@@ -183,6 +183,8 @@ test("a shop's own price comes first, on whichever side of the title it stands",
   const before = read(`<title>铜接头</title>${cart}<div>${own}</div><h1>铜接头</h1>${about}${others}`);
   const after = read(`<title>铜接头</title>${cart}${others}<h1>铜接头</h1>${own}${about}`);
   for (const page of [before, after]) expect(page).toMatch(/^# 铜接头\n\n网店价 ¥38\.00.*¥12\.00/s);
+  const news = `<header>会员首月 ¥1 <b>立即购买</b></header><h1>铜接头</h1>${about}`;
+  expect(read(`<title>铜接头</title>${news}`)).toMatch(/¥1 立即购买$/);
   expect(read(`<title>铜接头</title>${others.repeat(3)}<h1>铜接头</h1>${about}${own}`)).toMatch(/¥38\.00.*¥12\.00/s);
 });
 
