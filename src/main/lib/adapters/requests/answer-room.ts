@@ -11,7 +11,7 @@ const LIMITS = ["max_tokens", "max_completion_tokens", "max_output_tokens"];
 
 export function leaveRoomForAnswer(stream: StreamFn): StreamFn {
   return (model, context, given) => {
-    const options = { ...given, ...limitAnswer(model, context) };
+    const options = { ...given, ...limitAnswer(model, context, given?.maxTokens) };
     return stream(model, context, {
       ...options,
       async onPayload(payload, target) {
@@ -29,12 +29,18 @@ const ANSWER_SHARE = 0.1;
  * The agent loop takes Chinese text for half of its size until an answer has told it. A provider that adds the answer's
  * limit to it would then refuse the request.
  */
-function limitAnswer({ contextWindow, maxTokens }: Parameters<StreamFn>[0], { messages }: Parameters<StreamFn>[1]) {
+function limitAnswer(
+  { contextWindow, maxTokens }: Parameters<StreamFn>[0],
+  { messages }: Parameters<StreamFn>[1],
+  wanted = maxTokens,
+) {
   const { counted, later } = splitAtCount(messages);
-  const text = JSON.stringify(later, (_name, value) => (value?.type === "image" ? "" : value));
+  // The results of tools have details, which aren't sent.
+  const contents = later.map(({ content }) => content);
+  const text = JSON.stringify(contents, (_name, value) => (value?.type === "image" ? "" : value));
   const left = contextWindow - counted - 1.2 * estimateMostTokens(text);
   const limit = Math.ceil(Math.max(left, contextWindow * ANSWER_SHARE, SHORTEST_ANSWER));
-  return contextWindow > 0 && limit < maxTokens ? { maxTokens: limit } : undefined;
+  return contextWindow > 0 && limit < wanted ? { maxTokens: limit } : undefined;
 }
 
 /** The last answer that tells the length of all before it. None does when the conversation was summarised since. */
