@@ -394,6 +394,13 @@ const REFERENCES: Case[] = [
   ["a lost page is told", "见{PAGEREF _Ref1 \\h|12}页。", "从略。", "从略。", "见12页"],
   ["a lost note is told", "同注{NOTEREF _Ref1 \\h|2}。", "从略。", "从略。", "同注2。"],
   ["a lost page of a table of contents isn't", "总则{PAGEREF _Toc1 \\h|3}", "总纲", "总纲"],
+  ["a lost citation without a control is told", "已有报道{CITATION Li|(李, 2020)}。", "从略。", "从略。", "(李, 2020)"],
+  [
+    "an equation is named behind any word",
+    "见{(1)}。见{研究方法}。",
+    "详见研究方法。见(1)。",
+    "详见{研究方法}。见{(1)}。",
+  ],
   ["a lost date isn't", "日期{DATE|2026}。", "从略。", "从略。"],
   ["a lost raised number isn't", "已有报道^[3]^。", "已有报道。", "已有报道。"],
   ["one that is said once less isn't", "见{图 6}，如{图 6}所示。", "见图 6。", "见{图 6}。"],
@@ -444,6 +451,13 @@ const CAPTIONS: Case[] = [
   ["one moves without its blanks", "«图 {SEQ 图|6}» 样点分布¶下文。", "从略。¶图6样点分布", "从略。¶«图{6}»样点分布"],
   ["one may be short", "«表{SEQ 表|1}»pH", "表1pH值", "«表{1}»pH值"],
   [
+    "another mark in the paragraph of one isn't its own",
+    "«能量式»为 E=mc（{SEQ 式|3}）¶见{能量式}。",
+    "公式为 E=mc（3）¶见能量式。",
+    "«»公式为 E=mc（{3}）¶见{能量式}。",
+    "能量式",
+  ],
+  [
     "a mark around the number alone is told",
     "图 «{SEQ 图|1}» 样点¶见图{1}。",
     "Figure 1 Sites¶见图1。",
@@ -491,6 +505,7 @@ const MARKS: Case[] = [
 ];
 const NUMBERS: Case[] = [
   ["a document without raised ones gets none", "面积8平方米。", "面积8 m²。", "面积8 m²。"],
+  ["typed signs stay typed beside raised ones", "CO^2^排放，面积8 m²。", "面积8 m²。", "面积8 m²。"],
   ["typed signs stay typed", "面积8 m²。¶共10^5^处。", "面积9 m²。¶共10⁶处。", "面积9 m²。¶共10^6^处。"],
 ];
 
@@ -529,6 +544,21 @@ test.each([
 ])("replaced words: %s", (_, old, find, words, shown) => {
   const changed = change(live(old), { op: "replace", find, with: words });
   expect(changed.shown + (/(?<=“).*?(?=”)/.exec(changed.told)?.[0] ?? "")).toBe(shown);
+});
+
+test("a reference goes into a new paragraph like its own", () => {
+  const operations: WordOperation[] = [
+    { op: "insert", after: 1, text: "分布见图 6。" },
+    { op: "text", block: 1, with: "流失严重。" },
+  ];
+  expect(change(live("流失严重。分布见{图 6}。"), ...operations).shown).toBe("流失严重。\n分布见{图 6}。");
+});
+
+test("two marks around the same words stay there", () => {
+  const marks = (name: string) => [2, 3].map((id) => `<w:bookmark${name} w:id="${id}" w:name="_Ref${id}"/>`).join("");
+  const caption = paragraph(marks("Start"), run("图 "), field("SEQ 图", run("6")), marks("End"), run("样点"));
+  const { shown } = change(caption, { op: "text", block: 1, with: "流失严重，面积很广，图 6样点" });
+  expect(shown).toBe("流失严重，面积很广，««图 {6}»»样点");
 });
 
 test("what stands within a reference is there only once", () => {

@@ -11,6 +11,7 @@ import {
   type Document,
   descendants,
   type Element,
+  isElement,
 } from "@velmora/documents/xml.ts";
 import { DRAWINGS, replaceRange, textNodes } from "../shared/rich-text.ts";
 import { matchWords } from "../shared/same-words.ts";
@@ -18,6 +19,7 @@ import { listFields } from "./fields.ts";
 import { removeFromRun } from "./form-controls.ts";
 import {
   dropIdentity,
+  FIELD_MARKS,
   markRange,
   NOTES,
   PLACE,
@@ -65,9 +67,10 @@ interface Bookmark extends OldWords {
 }
 
 /** Content controls with a citation have no order. The numbers of pages in a table of contents are no references. */
-const REFERENCE = /^\s*($|ADDIN\b|(NOTE)?REF\b|PAGEREF (?!\s*_Toc))/;
+const REFERENCE = /^\s*($|ADDIN\b|CITATION\b|(NOTE)?REF\b|PAGEREF (?!\s*_Toc))/;
 /** The number of a caption, and that of its chapter, as in "图 2-1". */
 const CAPTION_NUMBER = /^\s*(SEQ|STYLEREF)\b/;
+const LINK = /^\s*HYPERLINK\b/;
 /** A reference that shows the words in a bookmark, and not the number of its paragraph or page. */
 const WORDS_OF = /^\s*REF\s+"?([^"\s\\]+)(?!.*\\[rnwp])/;
 const LABEL = /^([图表式章节条]|[A-Z][a-z]+)$/;
@@ -78,7 +81,7 @@ const ENGLISH_LABELS: Partial<Record<string, RegExp>> = {
   式: /^eq(uation)?$/i,
 };
 const NUMBER = /^[\d.,\s–-]+$/;
-/** Names an equation, or begins a point of a list. */
+/** Names an equation or a source behind a word, and else begins a point of a list. */
 const BRACKETED = /^\([\d.-]+\)$/;
 /** So many characters beside "图 6" tell that a paragraph has become the caption, and doesn't only mention it. */
 const CAPTION = 4;
@@ -128,7 +131,7 @@ export function watchLiveWords({ file }: WordDocument) {
   const bookmarks: Bookmark[] = [];
   /** Deleted paragraphs. Nobody will miss what was in them. */
   const deleted = new Set<Element>();
-  /** What paragraphs said before their first change. */
+  /** What paragraphs said before their first change. A new one said nothing. */
   const olds = new Map<Element, string>();
   const links: Link[] = [];
 
@@ -140,7 +143,7 @@ export function watchLiveWords({ file }: WordDocument) {
   function note(paragraph: Element, isDeleted = false): void {
     if (isDeleted) deleted.add(paragraph);
     if (!olds.has(paragraph)) {
-      olds.set(paragraph, textOf(paragraph).joined);
+      olds.set(paragraph, isPresent(paragraph) ? textOf(paragraph).joined : "");
       links.push(...listLinks(paragraph));
     }
     if (SMALL_SIGN.test(written(textNodes(paragraph, "w")))) typed.add(paragraph);
@@ -180,7 +183,8 @@ export function watchLiveWords({ file }: WordDocument) {
         const starts = isBeside ? findBeside(words, text, match(words.old, text), near) : findWhole(words, text);
         for (const start of starts) {
           const place = { paragraph, from: places[start]!, to: places[start + length - 1]! + 1 };
-          if ("copy" in words ? isFree(place) : !isMarked(place)) return place;
+          const isDone = !isBeside && "kind" in words && words.kind === "small" && isSmall(place);
+          if ("copy" in words ? isFree(place) && !isDone : !isMarked(place, words)) return place;
         }
       }
       return undefined;
@@ -195,12 +199,13 @@ export function watchLiveWords({ file }: WordDocument) {
       return { paragraph, from: places[first!]!, to: places[last!]! + 1 };
     }
 
-    /** Whether another bookmark is there already. */
-    const isMarked = ({ paragraph, from }: Place) =>
-      bookmarks.some(({ marks, written: words }) => {
+    /** Whether another bookmark that was around such words elsewhere is there already. */
+    const isMarked = ({ paragraph, from }: Place, { old, from: own, to }: OldWords) =>
+      bookmarks.some((other) => {
+        if (other.from === own || wordsOf(other) !== old.slice(own, to)) return false;
         const all = textNodes(paragraph, "w");
-        const texts = marks.every((mark) => paragraph.contains(mark)) ? textsBetween(paragraph, marks) : [];
-        return shown(texts) === words && written(all.slice(0, all.indexOf(texts[0]!))).length === from;
+        const texts = other.marks.every((mark) => paragraph.contains(mark)) ? textsBetween(paragraph, other.marks) : [];
+        return shown(texts) === other.written && written(all.slice(0, all.indexOf(texts[0]!))).length === from;
       });
 
     function put(place: Place, { copy, kind }: LiveWords): void {
@@ -299,10 +304,10 @@ function findBookmark(document: Document, name: string): string | undefined {
 }
 
 /** The label of a caption may have other words, such as "Figure 1" in place of "图 1". */
-function findCaption({ paragraph, from }: OldWords): Place | undefined {
+function findCaption({ paragraph, old, from, to }: OldWords): Place | undefined {
   const caption = listFields(paragraph).find(({ instruction }) => /^\s*SEQ\b/.test(instruction));
   const last = caption?.texts.findLast(({ textContent }) => textContent);
-  if (!last || from > 0) return undefined;
+  if (!last || from > 0 || !old.slice(0, to).endsWith(written(caption!.texts).trim())) return undefined;
   const all = textNodes(paragraph, "w");
   return { paragraph, from: 0, to: written(all.slice(0, all.indexOf(last) + 1)).length };
 }
@@ -347,7 +352,7 @@ function findWhole(words: OldWords, text: string): number[] {
   return starts.filter((start) => {
     const [before, after] = [text.slice(0, start), text.slice(start + wanted.length)];
     if (kind !== "caption" && !isSameNumber(words, text, start)) return false;
-    if (BRACKETED.test(wanted) && !after.startsWith("式")) return false;
+    if (BRACKETED.test(wanted) && !/\p{L}$/u.test(before) && !after.startsWith("式")) return false;
     return !(/\w$/.test(before) && /^\w/.test(wanted)) && !(/^\w/.test(after) && /\w$/.test(wanted));
   });
 }
@@ -360,17 +365,18 @@ function isFree({ paragraph, from, to }: Place): boolean {
 
 function listLiveWords(paragraph: Element): LiveWords[] {
   const all = textNodes(paragraph, "w");
-  // In the order of the text, each before those inside it.
+  const isWhole = (texts: readonly Element[]) => shown(texts).trim() === shown(all).trim();
+  // In the order of the text, each before those inside it. A link around all words keeps the new ones.
   const fields = listFields(paragraph)
     .reverse()
     .sort((one, other) => all.indexOf(one.texts[0]!) - all.indexOf(other.texts[0]!))
-    .filter(({ instruction }) => !/^\s*FORM/.test(instruction))
+    .filter(({ instruction, texts }) => !/^\s*FORM/.test(instruction) && !(LINK.test(instruction) && isWhole(texts)))
     .map(({ instruction, texts, marks }) => {
       const kind = CAPTION_NUMBER.test(instruction) ? "caption" : REFERENCE.test(instruction) ? "reference" : "other";
       const parts = partsBetween(marks[0]!, marks.at(-1)!);
       return { kind, texts, marks, parts, instruction } as const;
     });
-  const small = all.map(smallTexts).filter((texts) => texts.length > 0);
+  const small = all.map(smallTexts).filter((texts) => /^[[【]/.test(shown(texts)));
   const numbers = small.map((texts) => {
     const parts = texts.map((text) => closest(text, "w:r")!);
     return { kind: "small", texts, marks: [], parts, instruction: "" } as const;
@@ -380,8 +386,11 @@ function listLiveWords(paragraph: Element): LiveWords[] {
     const texts = all.filter((text) => given.includes(text));
     if (!shown(texts).trim() || taken.has(texts[0]!)) return [];
     for (const text of texts) taken.add(text);
-    const isAlive = () => [...marks, ...texts].every(isPresent);
-    const copy = copyParts(parts, texts);
+    const before = written(texts);
+    // Only a content control can have other words and still be there.
+    const isAlive = () =>
+      [...marks, ...texts].every(isPresent) && (isElement(marks[0], "w:sdt") || written(texts) === before);
+    const copy = copyParts(parts, texts, marks.length > 0);
     return [{ ...locate(paragraph, texts, marks[0]), kind, instruction, copy, isAlive }];
   });
 }
@@ -394,12 +403,13 @@ const listLinks = (paragraph: Element): Link[] =>
   }));
 
 /** Without notes and formulas, whose place the new text tells, and without other words in the same parts. */
-function copyParts(parts: readonly Element[], texts: readonly Element[]): Element[] {
+function copyParts(parts: readonly Element[], texts: readonly Element[], isField: boolean): Element[] {
   const holder = create(parts[0]!, "w:p", {}, ...parts.map((part) => part.cloneNode(true)));
   const copies = descendants(holder, "w:t");
   for (const [index, text] of parts.flatMap((part) => descendants(part, "w:t")).entries())
     if (!texts.includes(text)) removeFromRun(copies[index]!);
-  for (const name of [...NOTES, ...DRAWINGS, "m:oMath"] as const) descendants(holder, name).forEach(removeFromRun);
+  for (const name of [...NOTES, ...DRAWINGS, "m:oMath", ...(isField ? [] : FIELD_MARKS)] as const)
+    descendants(holder, name).forEach(removeFromRun);
   // The new text has its own tabs and lines around the words.
   const inside = Array.from(holder.getElementsByTagName("*"));
   const [first, last] = [descendants(holder, "w:t")[0]!, descendants(holder, "w:t").at(-1)!].map((text) =>
@@ -424,8 +434,10 @@ function putWords({ paragraph, from, to }: Place, copy: Element[]): void {
   const end = isBlank[1] && /\s/.test(text[to] ?? "") ? to + 1 : to;
   if (start === from) first.textContent = first.textContent!.trimStart();
   if (end === to) last.textContent = last.textContent!.trimEnd();
+  const texts = textsAt(paragraph, start, end);
   replaceRange(textNodes(paragraph, "w"), start, end, PLACE);
   putIn(paragraph, PLACE, ...copy);
+  for (const text of texts) if (!text.textContent) removeFromRun(text);
 }
 
 function listBookmarks(paragraph: Element): Bookmark[] {
