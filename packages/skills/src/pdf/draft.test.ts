@@ -141,11 +141,17 @@ test("pages without text come as pictures, and the others name what is drawn on 
       write("Sales", 700);
       for (const x of [100, 200, 300]) page.drawCircle({ x, y: 400, size: 30 });
     },
+    async (write, page, document) => {
+      const scan = sharp({ create: { width: 100, height: 141, channels: 3, background: "#fed" } }).png();
+      page.drawImage(await document.embedPng(await scan.toBuffer()), { width: 595, height: 842 });
+      write("Scanned with an app", 400);
+    },
   );
-  expect(text).toBe("![](1.png){width=100%}\n\nSales\n");
+  expect(text).toBe("![](2.png){width=100%}\n\nSales\n\nScanned with an app\n\n![](1.png){width=100%}\n");
   expect(notes).toEqual([
     "第 2 页是空白的",
     "第 3 页有画出来的图形，没有放进草稿，其中的字可能散在附近",
     "第 1 页没有能取出的文字，放的是整页的图片",
+    "第 4 页的文字很少，放的是整页的图片",
   ]);
 });

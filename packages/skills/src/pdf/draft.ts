@@ -66,6 +66,7 @@ export async function draftOf(
   const isText = (page: number) =>
     (letters.get(page) ?? []).reduce((sum, { text }) => sum + text.length, 0) > FEW_LETTERS;
   const pictures = await collectPictures(pdf, { written, others, isText }, ways);
+  note(pictures.scanned, "的文字很少，放的是整页的图片");
   note(pictures.behind, "的底图或扫描图没有放进草稿，只放了上面的文字");
   if (pictures.isRepeated) notes.push("每页都有的图片没有放进草稿，例如页眉上的标志");
 
@@ -96,6 +97,7 @@ async function collectPictures(
 ) {
   const found: Picture[] = [];
   const behind = new Set<number>();
+  const scans: Picture[] = [];
   const saved = new Map<string, string>();
   const keep = async (picture: Omit<Picture, "address">, png: Uint8Array) => {
     const key = createHash("sha1").update(png).digest("hex");
@@ -110,12 +112,14 @@ async function collectPictures(
     if (isWhole && isText(page)) behind.add(page);
     else if (isWhole || !undrawn.has(page)) await keep({ page, y, share }, png);
     if (isWhole) undrawn.delete(page);
+    if (isWhole && !isText(page) && written.includes(page)) scans.push(found.at(-1)!);
   }
   if (undrawn.size > 0) await draw([...undrawn], (page, png) => keep({ page, y: 0, share: 100 }, png));
   const alike = Map.groupBy(found, ({ address, y }) => `${address} ${Math.round(y)}`);
   const repeated = new Set([...alike.values()].flatMap((same) => (same.length > 2 ? same : [])));
   return {
     kept: found.filter((picture) => others.includes(picture.page) || !repeated.has(picture)),
+    scanned: [...new Set(scans.flatMap((picture) => (repeated.has(picture) ? [] : picture.page)))],
     behind: [...behind],
     isRepeated: repeated.size > 0,
   };
