@@ -78,8 +78,11 @@ function guessEastern(bytes: Uint8Array): string {
   const russian = text.match(/(?<![\xc0-\xff])(?:[\xc0-\xdf]?[\xe0-\xff]+|[\xc0-\xdf]+)(?![\xc0-\xff])/g) ?? [];
   const isRussian = isMost(russian.join("").length, text.replace(/[\0-\x7f]/g, "").length);
   if (isRussian && letters.length > 5 && some(/^.$/)) {
-    // Hebrew has "ת" in the place of the rare "ъ", nothing in those of "ы", "ь" and "я", and no capitals.
-    const isHebrew = text.includes("\xfa") && !/(?<![\xc0-\xff])[\xc0-\xdf]|[\xfb\xfc\xff]/.test(text);
+    // Hebrew has "ת" in the place of the rare "ъ", nothing in those of "ы", "ь" and "я", and no capitals. In those of "к", "н",
+    // "п", "у" and "х", it has letters that only end words.
+    const isHebrew =
+      text.includes("\xfa") &&
+      !/(?<![\xc0-\xff])[\xc0-\xdf]|[\xfb\xfc\xff]|[\xea\xed\xef\xf3\xf5][\xe0-\xff]/.test(text);
     return isHebrew ? "windows-1255" : "windows-1251";
   }
   const isKorean = () => new Set(new TextDecoder("euc-kr").decode(sample).match(KOREAN)).size >= 2;
