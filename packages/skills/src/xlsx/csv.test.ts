@@ -146,7 +146,7 @@ test("a sheet becomes a text with whole values, and what Excel will take otherwi
   const rows = [
     ["工号", "证件", "金额", "日期", "说明"],
     [7, "110101199001011234", 1234.567, "2026-03-05", '一,"二"\n三'],
-    [12, "'3-1", "=C2*2", null, "'=1+1"],
+    [12, "'3-1", "=C2*2", "'18-25", "'=1+1"],
   ];
   changeWorkbook(workbook, [
     { op: "addSheet", name: "表", rows },
@@ -157,7 +157,7 @@ test("a sheet becomes a text with whole values, and what Excel will take otherwi
   const lines = [
     "工号,证件,金额,日期,说明",
     '0007,110101199001011234,1234.567,2026-03-05,"一,""二""\n三"',
-    "0012,3-1,2469.134,,=1+1",
+    "0012,3-1,2469.134,18-25,=1+1",
   ];
   expect(text).toBe(`\ufeff${lines.join("\r\n")}\r\n`);
   expect(note).toContain("A2、B2、A3、B3、E3 会变样");

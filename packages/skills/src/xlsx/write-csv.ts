@@ -7,8 +7,11 @@ import { nameSome } from "./insert-rows.ts";
 
 /** The formats of numbers that identify something, such as "0001". */
 const PADDED = /^0[0-]+$/;
-/** Excel takes these for numbers, dates and formulas when it opens the file: "001", "110101199001011234", "3-1", "=1+1". */
-const TAKEN_OTHERWISE = /^(0\d+|\d{16,}|\d\d?[-/]\d\d?|=.*)$/s;
+/**
+ * Excel takes these for numbers, dates and formulas when it opens the file: "001", "110101199001011234", "3-1", "=1+1". But in
+ * "18-25", there is no month.
+ */
+const TAKEN_OTHERWISE = /^(0\d+|\d{16,}|(?=.*\b(0?[1-9]|1[0-2])\b)\d\d?[-/]\d\d?|=.*)$/s;
 
 export function writeCsv(workbook: Workbook, sheet: Sheet): { text: string; rows: number; note: string } {
   const { bottom, right } = sheet.used ?? { bottom: 0, right: 0 };
