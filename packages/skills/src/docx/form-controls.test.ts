@@ -69,12 +69,14 @@ test("words that can't be chosen from their list are told", () => {
     .map((word) => `<w:listItem w:displayText="${word}" w:value="1"/>`)
     .join("");
   const list = `<w:p>${control(`<w:showingPlcHdr/><w:dropDownList>${items}</w:dropDownList>`, text("选择一项。"))}</w:p>`;
-  const { told, lines } = change(list + list, [
+  const line = list.replace("</w:p>", `<w:r><w:tab/></w:r>${text("日期：")}</w:p>`);
+  const { told, lines } = change(list + list + line, [
     { op: "text", block: 1, with: "简易计税备案" },
     { op: "text", block: 2, with: "注销备案" },
+    { op: "text", block: 3, with: "注销备案\t日期：5月1日" },
   ]);
-  expect(lines).toEqual(["[1] 简易计税备案", "[2] 注销备案"]);
-  expect(told.slice(2)).toEqual([
+  expect(lines).toEqual(["[1] 简易计税备案", "[2] 注销备案", "[3] 注销备案\t日期：5月1日"]);
+  expect(told.slice(3)).toEqual([
     "注意：下拉列表里没有“简易计税备案”（能选的是 简易征收备案、注销备案）。改成能选的；都不合适就问用户",
   ]);
 });

@@ -131,17 +131,20 @@ function watchHint(control: Element): (() => void)[] {
 
 /** Returns a function to be called after all changes. It tells of new words that nobody can choose from their list. */
 export function watchLists(body: Element): () => string[] {
+  const isAlone = (control: Element) => closest(control, "w:p")?.textContent === control.textContent;
   const lists = descendants(body, "w:sdt").flatMap((control) => {
     const list = child(control, "w:sdtPr", "w:dropDownList");
     const words = childElements(list, "w:listItem").map(
       (item) => attribute(item, "w:displayText") || attribute(item, "w:value") || "",
     );
-    return words.length > 0 ? [{ control, words, before: control.textContent }] : [];
+    return words.length > 0 ? [{ control, words, before: control.textContent, wasAlone: isAlone(control) }] : [];
   });
   return () =>
-    lists.flatMap(({ control, words, before }) => {
+    lists.flatMap(({ control, words, before, wasAlone }) => {
       const now = control.textContent!.trim();
       if (!now || control.textContent === before || words.includes(now) || !body.contains(control)) return [];
+      // In a line with tabs, a new text may have come into it as a whole.
+      if (isAlone(control) && !wasAlone) return [];
       const choices = words.filter(Boolean).join("、");
       return [`注意：下拉列表里没有“${now}”（能选的是 ${choices}）。改成能选的；都不合适就问用户`];
     });
