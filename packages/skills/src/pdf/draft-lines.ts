@@ -65,7 +65,8 @@ export async function readLines(pdf: PDFDocumentProxy, number: number, countTabl
   });
   const width = end - start;
   const right = found.filter(({ place }) => place && place.left > start + width * COLUMN.start);
-  if (right.length >= FEWEST_LINES) {
+  // Page numbers and the like make no column of a block of signatures.
+  if (right.filter(({ isAtEdge }) => !isAtEdge).length >= FEWEST_LINES) {
     for (const line of found)
       if (line.place && line.place.right < start + width * COLUMN.end)
         Object.assign(line, { column: "left", shortest: 0 });

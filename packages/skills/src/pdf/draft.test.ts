@@ -133,6 +133,16 @@ test("what only stands where headers and footers do isn't left out", async () =>
   expect(notes).toEqual([]);
 });
 
+test("a block of signatures at the right makes no columns of a page", async () => {
+  const lines = ["By: ________", "Name: Li", "Title: Chief", "Place: Wuxi", "Phone: 23", "Date: ______"];
+  const { text } = await draft((write) => {
+    write("Confidential", 810, 400);
+    write("Page 1 of 1", 30, 280);
+    for (const x of [72, 290]) lines.forEach((line, index) => void write(line, 700 - index * 16 - x / 2, x));
+  });
+  expect(text.trim().split("\n\n").slice(2)).toEqual([...lines, ...lines]);
+});
+
 test("pages without text come as pictures, and the others name what is drawn on them", async () => {
   const { text, notes } = await draft(
     (_, page) => page.drawRectangle({ x: 100, y: 500, width: 80, height: 60 }),
