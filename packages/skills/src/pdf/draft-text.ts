@@ -41,6 +41,8 @@ const LISTED =
   /^([（(]?([\d一二三四五六七八九十]{1,3}|[a-zA-Z])[.、）)．](?!\d)|第[\d一二三四五六七八九十百]+[章节節條条]|[①-⑳•·●○■□◆◼▪➢✓☐☑–—-]|[Øo]\s|\[\d+\])/u;
 /** In the middle of a sentence, it is an amount. */
 const CLAUSE = /^\d+(\.\d+)+\s/;
+/** Such as "电话：". One after the other is a list, as below a contract. */
+const FIELD = /^\P{Ll}[^，。；,.;:：]{0,11}[:：]/u;
 const CAPTION = /^(图|圖|Fig(ure|\.)?)\s*[\d一二三四五六七八九十]/;
 /** What stays together at the end of a line. */
 const FIRST_WORD = /^[（(“‘《「【[]*(?:[!-~–％]+|.)[，。、；：！？）”’》」】％]*/u;
@@ -159,6 +161,7 @@ function measure(lines: readonly Line[], named: ReadonlyMap<string, number>) {
     // It may be a line of "____".
     if (![line, next].every(({ text }) => /[\p{L}\p{N}]/u.test(text))) return false;
     if (LISTED.test(next.text) || (isEnd && CLAUSE.test(next.text))) return false;
+    if (FIELD.test(paragraph[0]!.text) && FIELD.test(next.text)) return false;
     if (!line.place || !next.place)
       return line.page !== next.page && !isEnd && textWidth(line.text) > LONGEST_HEADING && depthOf(next) === 0;
     const { size, left, right } = line.place;

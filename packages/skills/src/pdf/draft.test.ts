@@ -143,6 +143,12 @@ test("a block of signatures at the right makes no columns of a page", async () =
   expect(text.trim().split("\n\n").slice(2)).toEqual([...lines, ...lines]);
 });
 
+test("fields below one another stay apart, also where they take the whole width", async () => {
+  const lines = ["Buyer: a company for machines, tools and spare parts, with a long name that fills it", "Phone: 0512"];
+  const { text } = await draft((write) => lines.forEach((line, index) => void write(line, 700 - index * 16)));
+  expect(text).toBe(`${lines.join("\n\n")}\n`);
+});
+
 test("pages without text come as pictures, and the others name what is drawn on them", async () => {
   const { text, notes } = await draft(
     (_, page) => page.drawRectangle({ x: 100, y: 500, width: 80, height: 60 }),
