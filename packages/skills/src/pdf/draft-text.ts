@@ -84,8 +84,9 @@ export function showParts(parts: readonly Part[], named: ReadonlyMap<string, num
     if ("rows" in block) shown.push(showTable(block.rows));
     else if ("address" in block) shown.push(`![](${block.address}){width=${block.share}%}`);
     else {
-      const depth = look.depthOf(block.lines[0]!);
       const text = block.lines.map(({ text }) => text).reduce((one, other) => join(one, other, words));
+      // A whole paragraph may have larger letters, too.
+      const depth = textWidth(text) > LONGEST_HEADING * 2 ? 0 : look.depthOf(block.lines[0]!);
       const isCaption = before && "address" in before && CAPTION.test(text);
       const isTitle = index === 0 && look.isTitle(block.lines[0]!);
       if (isCaption) shown.push(`${shown.pop()}\n${plain(text)}`);

@@ -149,6 +149,14 @@ test("fields below one another stay apart, also where they take the whole width"
   expect(text).toBe(`${lines.join("\n\n")}\n`);
 });
 
+test("a paragraph in larger letters is no heading", async () => {
+  const { text } = await draft((write) => {
+    for (const y of [780, 763, 746]) write("Words that introduce all that follows on this page, in letters", y, 72, 15);
+    for (let y = 700; y > 500; y -= 16) write("Other words of this page, which are written in the usual letters.", y);
+  });
+  expect(text).toMatch(/^Words.* letters\n\nOther/);
+});
+
 test("pages without text come as pictures, and the others name what is drawn on them", async () => {
   const { text, notes } = await draft(
     (_, page) => page.drawRectangle({ x: 100, y: 500, width: 80, height: 60 }),
