@@ -50,6 +50,8 @@ const FIRST_WORD = /^[（(“‘《「【[]*(?:[!-~–％]+|.)[，。、；：�
 const LARGE = 1.12;
 /** In the page's units. */
 const SMALL_PRINT = 8;
+/** Fewer beside a table are its title and the like. */
+const FEWEST_LINES = 4;
 /** In Latin letters. */
 const LONGEST_HEADING = 80;
 
@@ -60,6 +62,7 @@ export function showParts(parts: readonly Part[], named: ReadonlyMap<string, num
   const lines = parts.filter((part) => "text" in part);
   const look = measure(
     lines.filter(({ row }) => !row),
+    usualSize(lines),
     named,
   );
   const blocks: Block[] = [];
@@ -104,11 +107,15 @@ function join(text: string, next: string, words: ReadonlySet<string>): string {
   return text + between(text.at(-1), next[0]) + next;
 }
 
-/** The size of most letters, in the page's units. Small print doesn't count, and tables may have letters of their own. */
+/**
+ * The size of most letters, in the page's units. Small print doesn't count, nor do tables, which may have letters of their own,
+ * unless there is hardly anything else.
+ */
 export function usualSize(lines: readonly Line[]): number {
   const counts = new Map<number, number>();
-  for (const { text, place, row } of lines)
-    if (place && !row && place.size > SMALL_PRINT) {
+  const outside = lines.filter(({ row }) => !row);
+  for (const { text, place } of outside.length < FEWEST_LINES ? lines : outside)
+    if (place && place.size > SMALL_PRINT) {
       const size = Math.round(place.size * 2) / 2;
       counts.set(size, (counts.get(size) ?? 0) + text.length);
     }
@@ -116,8 +123,7 @@ export function usualSize(lines: readonly Line[]): number {
 }
 
 /** What is usual in the document tells headings and the ends of paragraphs. */
-function measure(lines: readonly Line[], named: ReadonlyMap<string, number>) {
-  const usual = usualSize(lines);
+function measure(lines: readonly Line[], usual: number, named: ReadonlyMap<string, number>) {
   const at = (numbers: readonly number[], part: number) =>
     numbers.toSorted((one, other) => one - other)[Math.floor(numbers.length * part)] ?? 0;
   const usualGap = at(

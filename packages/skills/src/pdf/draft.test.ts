@@ -149,6 +149,14 @@ test("fields below one another stay apart, also where they take the whole width"
   expect(text).toBe(`${lines.join("\n\n")}\n`);
 });
 
+test("the title above a table is one, also where nothing else is on the page", async () => {
+  const { text } = await draft((write) => {
+    write("Members", 780, 72, 20);
+    for (const y of [740, 722, 704]) row(write, y, "Li Wei", "1996", "Wuxi");
+  });
+  expect(text).toMatch(/^# Members\n\n\| Li Wei/);
+});
+
 test("a paragraph in larger letters is no heading", async () => {
   const { text } = await draft((write) => {
     for (const y of [780, 763, 746]) write("Words that introduce all that follows on this page, in letters", y, 72, 15);
