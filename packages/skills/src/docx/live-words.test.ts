@@ -215,6 +215,8 @@ test("bookmarks around the same words keep their own ones", () => {
   const body = paragraph(run("盐分降低产量"), bookmark("1"), run("，前人"), bookmark("2"), run("已有报道。"));
   const written = change(body, { op: "text", block: 1, with: "盐分使产量下降[3]，此前已有报道[3]。" });
   expect(written.shown).toBe("盐分使产量下降«[3]»，此前已有报道«[3]»。");
+  const shorter = change(body, { op: "text", block: 1, with: "[3]已有报道。" });
+  expect(shorter.shown).toBe("«[3]»已有报道。«»");
 });
 
 test("the number of a chapter is a reference only beside the same words", () => {
@@ -425,6 +427,12 @@ const REFERENCES: Case[] = [
     "Text.¶See Figure 6.¶Figure 6 Sites",
     "Text.¶See {Figure 6}.¶«Figure {6}» Sites",
   ],
+  [
+    "a link around a whole paragraph stays there",
+    "{HYPERLINK \\l a|附件一 报价单}¶下文。",
+    "从略。¶附件一 报价单",
+    "{从略。}¶附件一 报价单",
+  ],
   ["a form's field doesn't move", "甲方：{FORMTEXT|华东}¶下文。", "从略。¶甲方：华东", "从略。¶甲方：华东"],
 ];
 const CAPTIONS: Case[] = [
@@ -532,6 +540,7 @@ describe.each([
 test.each([
   ["a typed sign stays typed", "共10^5^处，m«²»。", "²", "³", "共10^5^处，m«³»。"],
   ["another sign in the place of a number stands in the line", "共10^5^处。", "⁵", "%", "共10%处。"],
+  ["a source stays raised beside other words", "前人^[2,3]^。", "。", "已报道。", "前人^[2,3]^已报道。"],
   ["words in the place of a source stand in the line", "已有报道^[3]^。", "[3]", "（王强）", "已有报道（王强）。"],
   [
     "a mark stays if a blank beside it goes",

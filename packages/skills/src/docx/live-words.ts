@@ -19,7 +19,6 @@ import { listFields } from "./fields.ts";
 import { removeFromRun } from "./form-controls.ts";
 import {
   dropIdentity,
-  FIELD_MARKS,
   markRange,
   NOTES,
   PLACE,
@@ -183,8 +182,7 @@ export function watchLiveWords({ file }: WordDocument) {
         const starts = isBeside ? findBeside(words, text, match(words.old, text), near) : findWhole(words, text);
         for (const start of starts) {
           const place = { paragraph, from: places[start]!, to: places[start + length - 1]! + 1 };
-          const isDone = !isBeside && "kind" in words && words.kind === "small" && isSmall(place);
-          if ("copy" in words ? isFree(place) && !isDone : !isMarked(place, words)) return place;
+          if ("copy" in words ? isFree(place) : !isMarked(place, words)) return place;
         }
       }
       return undefined;
@@ -199,18 +197,16 @@ export function watchLiveWords({ file }: WordDocument) {
       return { paragraph, from: places[first!]!, to: places[last!]! + 1 };
     }
 
-    /** Whether another bookmark that was around such words elsewhere is there already. */
-    const isMarked = ({ paragraph, from }: Place, { old, from: own, to }: OldWords) =>
+    /** Whether a bookmark that had another place is there already. */
+    const isMarked = ({ paragraph, from }: Place, words: OldWords) =>
       bookmarks.some((other) => {
-        if (other.from === own || wordsOf(other) !== old.slice(own, to)) return false;
         const all = textNodes(paragraph, "w");
-        const texts = other.marks.every((mark) => paragraph.contains(mark)) ? textsBetween(paragraph, other.marks) : [];
-        return shown(texts) === other.written && written(all.slice(0, all.indexOf(texts[0]!))).length === from;
+        const texts = textsBetween(paragraph, other.marks);
+        const start = written(all.slice(0, all.indexOf(texts[0]!))).length;
+        return other.from !== words.from && shown(texts) === other.written && start === from;
       });
 
-    function put(place: Place, { copy, kind }: LiveWords): void {
-      // The look of words that are there again stays anyway.
-      if (kind === "small" && isSmall(place)) return;
+    function put(place: Place, { copy }: LiveWords): void {
       putWords(place, copy);
       // They may have other blanks than the new text.
       texts.set(place.paragraph, textOf(place.paragraph));
@@ -390,7 +386,7 @@ function listLiveWords(paragraph: Element): LiveWords[] {
     // Only a content control can have other words and still be there.
     const isAlive = () =>
       [...marks, ...texts].every(isPresent) && (isElement(marks[0], "w:sdt") || written(texts) === before);
-    const copy = copyParts(parts, texts, marks.length > 0);
+    const copy = copyParts(parts, texts);
     return [{ ...locate(paragraph, texts, marks[0]), kind, instruction, copy, isAlive }];
   });
 }
@@ -403,13 +399,12 @@ const listLinks = (paragraph: Element): Link[] =>
   }));
 
 /** Without notes and formulas, whose place the new text tells, and without other words in the same parts. */
-function copyParts(parts: readonly Element[], texts: readonly Element[], isField: boolean): Element[] {
+function copyParts(parts: readonly Element[], texts: readonly Element[]): Element[] {
   const holder = create(parts[0]!, "w:p", {}, ...parts.map((part) => part.cloneNode(true)));
   const copies = descendants(holder, "w:t");
   for (const [index, text] of parts.flatMap((part) => descendants(part, "w:t")).entries())
     if (!texts.includes(text)) removeFromRun(copies[index]!);
-  for (const name of [...NOTES, ...DRAWINGS, "m:oMath", ...(isField ? [] : FIELD_MARKS)] as const)
-    descendants(holder, name).forEach(removeFromRun);
+  for (const name of [...NOTES, ...DRAWINGS, "m:oMath"] as const) descendants(holder, name).forEach(removeFromRun);
   // The new text has its own tabs and lines around the words.
   const inside = Array.from(holder.getElementsByTagName("*"));
   const [first, last] = [descendants(holder, "w:t")[0]!, descendants(holder, "w:t").at(-1)!].map((text) =>
@@ -421,9 +416,6 @@ function copyParts(parts: readonly Element[], texts: readonly Element[], isField
   return childElements(holder);
 }
 
-const isSmall = ({ paragraph, from, to }: Place) =>
-  textsAt(paragraph, from, to).every((text) => smallTexts(text).length > 0);
-
 function putWords({ paragraph, from, to }: Place, copy: Element[]): void {
   const text = written(textNodes(paragraph, "w"));
   const inside = copy.flatMap((part) => descendants(part, "w:t"));
@@ -434,10 +426,8 @@ function putWords({ paragraph, from, to }: Place, copy: Element[]): void {
   const end = isBlank[1] && /\s/.test(text[to] ?? "") ? to + 1 : to;
   if (start === from) first.textContent = first.textContent!.trimStart();
   if (end === to) last.textContent = last.textContent!.trimEnd();
-  const texts = textsAt(paragraph, start, end);
   replaceRange(textNodes(paragraph, "w"), start, end, PLACE);
   putIn(paragraph, PLACE, ...copy);
-  for (const text of texts) if (!text.textContent) removeFromRun(text);
 }
 
 function listBookmarks(paragraph: Element): Bookmark[] {

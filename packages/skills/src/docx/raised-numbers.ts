@@ -77,11 +77,10 @@ export function raiseNumbers(paragraph: Element, words?: string): () => void {
     for (const text of textNodes(paragraph, "w")) {
       const { old, now } = before.get(text) ?? {};
       const words = text.textContent!;
-      if (words === now) text.textContent = old!;
-      else if (smallTexts(text).length === 0) continue;
-      else if (SMALL_NUMBER.test(words)) text.textContent = withoutSmallSigns(words);
+      if (smallTexts(text).length === 0) continue;
+      if (SMALL_NUMBER.test(words)) text.textContent = withoutSmallSigns(words);
       // Other words in the place of a number stand in the line.
-      else if (old !== now || SMALL_SIGN.test(words) || (/\p{L}/u.test(words) && !/\p{L}/u.test(old ?? words)))
+      else if (old !== now || (/\p{L}/u.test(words) && !/\p{L}/u.test(old ?? words)))
         for (const height of childElements(child(text.parentNode, "w:rPr"), "w:vertAlign")) remove(height);
     }
   };
