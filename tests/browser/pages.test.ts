@@ -398,8 +398,9 @@ describe.concurrent("faulty pages", () => {
     const id = await visit("", "filled");
     await run(
       id,
+      // A timer might fire only after the next look at the page, since browsers put off tasks behind an input.
       `busy = () => { for (const end = Date.now() + 9000; Date.now() < end; ); };
-      void (document.body.innerHTML = "<input aria-label=客户 oninput='setTimeout(busy)'>")`,
+      void (document.body.innerHTML = "<input aria-label=客户 oninput='queueMicrotask(busy)'>")`,
     );
     const { activity } = await browser.fill(id, await refOf(id, "客户"), "华星");
     expect(activity?.summary).toContain("这一步已经完成，但网页还没有回应");
