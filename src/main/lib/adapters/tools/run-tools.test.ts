@@ -470,6 +470,18 @@ describe("commands", () => {
     expect(texts).toEqual(["mine\n", "new\n"].slice(0, gone.length));
   });
 
+  test("tell what Git has thrown away also if it can't be kept", async () => {
+    execSync("git init -q; git config user.name a; git config user.email a; touch a.txt; git add .; git commit -qm 1", {
+      cwd: folder,
+    });
+    execSync("echo mine > a.txt", { cwd: folder });
+    const loop = await loadAgentLoop(folder);
+    const tools = buildBuiltinToolDefinitions(loop, folder, undefined, undefined, undefined, join(folder, "a.txt/own"));
+    const bash = tools.find(({ name }) => name === "bash")!;
+    const { content } = await call(bash, { command: "git checkout -q a.txt" });
+    expect(JSON.stringify(content)).toMatch(/没能留下原来的样子.*a\.txt。请告诉用户/);
+  });
+
   test("leave a server running that they started, and name the file with its output", async () => {
     const bash = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find(({ name }) => name === "bash")!;
     const run = async (command: string) => ((await call(bash, { command })).content[0] as { text: string }).text;
