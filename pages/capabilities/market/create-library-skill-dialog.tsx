@@ -73,7 +73,6 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
                   id={id}
                   required
                   rows={2}
-                  maxLength={500}
                   placeholder="这个技能适合什么时候使用"
                   {...bindText(draft, "description")}
                 />
@@ -85,7 +84,6 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
                   id={id}
                   required
                   rows={7}
-                  maxLength={20_000}
                   placeholder="写清具体步骤、规则和交付要求，支持 Markdown。"
                   {...bindText(draft, "instructions")}
                 />
