@@ -61,6 +61,7 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
       aside={<code className="truncate font-mono text-ink-soft text-xs">{formatToolName(request)}</code>}
       closeLabel={uiCopy.closePermission}
       onClose={() => void stop()}
+      enter="允许"
       hint={embedded ? "选择是否允许此专员执行" : ownHint}
       actions={
         <>
