@@ -10,7 +10,7 @@ import { bumpMapKey, removeMapKey, setBoundedMapEntry, setMapKey } from "../stat
 import { agentMessagesAtom, sessionMessageCacheAtom } from "../state/messages.ts";
 import { runStateAtomFamily } from "../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
-import { keepKnownMessages } from "./turns/messages/known-messages.ts";
+import { keepKnownMessages } from "./messages/known-messages.ts";
 
 interface LoadState {
   /** Identifies the latest load. The answer to an older one is ignored. */

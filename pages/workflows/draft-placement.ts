@@ -4,7 +4,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
-import { getContentBlocks, isWorkflowResultText } from "../conversation/turns/messages/message-text.ts";
+import { getContentBlocks, isWorkflowResultText } from "../conversation/messages/message-text.ts";
 import type { SessionWorkflows } from "./cells.ts";
 
 const WORKFLOW_DRAFT_TOOLS = new Set(["mcp__workflow__prepare_workflow", "mcp__workflow__prepare_saved_workflow"]);

@@ -8,9 +8,9 @@ import { modelChannelsAtom } from "../../state/models.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { loadSessionHistory } from "../history.ts";
+import { answered, called, returned, said } from "../messages/test-messages.ts";
 import { readComposer } from "../sending/composer-content.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
-import { answered, called, returned, said } from "../turns/messages/test-messages.ts";
 import { contentReviewAtomFamily, returnRefusedMessage } from "./content-review.ts";
 import { findHistoryLocations } from "./review-locations.ts";
 

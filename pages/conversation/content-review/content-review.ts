@@ -12,9 +12,9 @@ import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
 import { sessionFamily, sessionMapAtom, sessionSetAtom } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
+import { getContentBlocks, getMessageText, isRealUserMessage } from "../messages/message-text.ts";
 import { returnToComposer, toComposerContent } from "../sending/composer-content.ts";
 import { sessionAtomFamily } from "../session.ts";
-import { getContentBlocks, getMessageText, isRealUserMessage } from "../turns/messages/message-text.ts";
 
 export interface ShownReview {
   policy: ContentPolicy;

@@ -12,11 +12,11 @@ import { removeMapKey, setMember } from "../../state/collections.ts";
 import { agentStreamErrorsAtom, runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
+import { getMessageText, isRealUserMessage } from "../messages/message-text.ts";
 import { returnToComposer } from "../sending/composer-content.ts";
 import { beginRun, runInput, startRun } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 import { readySession } from "../session.ts";
-import { getMessageText, isRealUserMessage } from "../turns/messages/message-text.ts";
 import { isRunControlPendingAtomFamily, resumeSessionRun } from "./pause-run.ts";
 
 /** Sends the last instruction again, and replaces the failed reply. */

@@ -6,10 +6,10 @@ import { useAtomValue } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { sessionAgentMessagesAtomFamily } from "../../state/messages.ts";
-import { keepKnownMessages } from "../turns/messages/known-messages.ts";
-import { useMergedMessages } from "../turns/messages/merge-messages.ts";
-import { getContentBlocks, getMessageText } from "../turns/messages/message-text.ts";
-import { findHandedTask } from "../turns/messages/user-message-text.ts";
+import { keepKnownMessages } from "../messages/known-messages.ts";
+import { useMergedMessages } from "../messages/merge-messages.ts";
+import { getContentBlocks, getMessageText } from "../messages/message-text.ts";
+import { findHandedTask } from "../messages/user-message-text.ts";
 
 export const STATUS_LABELS: Record<DelegationStatus, string> = {
   running: "处理中",

@@ -228,12 +228,13 @@ it("keeps feedback on a plan when the field is closed and while another session 
 
 it("ignores keys if the person is still typing when the card appears", async () => {
   await page.keyboard.type("第");
+  // The times are given, since real keys could be late on a busy computer. They count from before the card appears: how
+  // long ago that was couldn't be told afterwards.
+  const askedAt = await page.evaluate(() => performance.now());
   await ask(PLAN, QUESTION);
   await page.getByText("Velmora计划待审批").waitFor();
-  const shownAt = await page.evaluate(() => performance.now());
-  // The times are given, since real keys could be late on a busy computer.
   const type = async (...keys: [key: string, ms: number][]) => {
-    for (const [key, ms] of keys) await dispatch({ key }, shownAt + ms);
+    for (const [key, ms] of keys) await dispatch({ key }, askedAt + ms);
   };
   await type(["1", 0], ["Enter", 600], ["页", 1500], ["2", 3400], ["Enter", 3600]);
   expect(await answers()).toEqual([]);

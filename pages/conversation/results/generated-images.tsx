@@ -3,9 +3,9 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { useMemo } from "react";
-import { AttachedImages } from "../turns/attached-images.tsx";
-import { getContentBlocks } from "../turns/messages/message-text.ts";
-import { useToolResults } from "../turns/messages/tool-results.ts";
+import { AttachedImages } from "../attached-images.tsx";
+import { getContentBlocks } from "../messages/message-text.ts";
+import { useToolResults } from "../messages/tool-results.ts";
 
 interface GeneratedImagesProps {
   turnMessages: SDKMessage[];

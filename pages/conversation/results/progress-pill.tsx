@@ -6,7 +6,6 @@ import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import type { SideProgress } from "./compaction-progress.ts";
 import {
   buildTaskList,
   describeEnd,
@@ -14,7 +13,8 @@ import {
   type TaskActivity,
   type TaskItem,
   type TaskStatus,
-} from "./task-list.ts";
+} from "../messages/task-list.ts";
+import type { SideProgress } from "./compaction-progress.ts";
 
 interface ProgressPillProps {
   activities: TaskActivity[];

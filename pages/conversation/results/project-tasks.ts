@@ -5,7 +5,7 @@ import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
-import { getContentBlocks } from "../turns/messages/message-text.ts";
+import { getContentBlocks } from "../messages/message-text.ts";
 
 export interface ProjectTaskCreation {
   toolId: string;

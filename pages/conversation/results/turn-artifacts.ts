@@ -20,9 +20,9 @@ import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { getMessageText } from "../turns/messages/message-text.ts";
-import { collectToolReports } from "../turns/messages/tool-results.ts";
-import { parseUserMessageText } from "../turns/messages/user-message-text.ts";
+import { getMessageText } from "../messages/message-text.ts";
+import { collectToolReports } from "../messages/tool-results.ts";
+import { parseUserMessageText } from "../messages/user-message-text.ts";
 
 export interface Artifact extends FileActivity {
   path: string;

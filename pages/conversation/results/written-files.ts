@@ -3,7 +3,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { WRITING_TOOLS } from "@velmora/shared/utils/command-safety.ts";
 import { namedPath } from "../../rules/artifacts.ts";
 import { baseName } from "../../rules/paths.ts";
-import { getContentBlocks } from "../turns/messages/message-text.ts";
+import { getContentBlocks } from "../messages/message-text.ts";
 
 /** Returns each path once. Calls without a result are included, because they may still be running. */
 export function collectWrittenFilePaths(messages: SDKMessage[], tools: readonly string[] = WRITING_TOOLS): string[] {

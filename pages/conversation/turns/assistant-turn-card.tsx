@@ -17,18 +17,9 @@ import {
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
-import { TurnArtifacts } from "../results/artifact-list.tsx";
-import { GeneratedImages } from "../results/generated-images.tsx";
-import { MemoryChanges } from "../results/memory-changes.tsx";
-import { SkillUsageLine } from "../results/skill-usage-line.tsx";
-import { buildFileNameMap } from "../results/written-files.ts";
-import { sessionAtomFamily } from "../session.ts";
-import { ChangeAction } from "./change-action.tsx";
-import { useConversationActions } from "./conversation-actions.ts";
-import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
-import type { AssistantTurn } from "./messages/agent-turn.ts";
-import { type Ending, isAtWork, sayEnding } from "./messages/ending.ts";
-import { getMessageKey } from "./messages/row-keys.ts";
+import type { AssistantTurn } from "../messages/agent-turn.ts";
+import { type Ending, isAtWork, sayEnding } from "../messages/ending.ts";
+import { getMessageKey } from "../messages/row-keys.ts";
 import {
   collectAnsweredQuestions,
   collectAskedCalls,
@@ -38,7 +29,16 @@ import {
   joinTexts,
   readTurnUsage,
   segmentTurnBlocks,
-} from "./messages/turn-blocks.ts";
+} from "../messages/turn-blocks.ts";
+import { TurnArtifacts } from "../results/artifact-list.tsx";
+import { GeneratedImages } from "../results/generated-images.tsx";
+import { MemoryChanges } from "../results/memory-changes.tsx";
+import { SkillUsageLine } from "../results/skill-usage-line.tsx";
+import { buildFileNameMap } from "../results/written-files.ts";
+import { sessionAtomFamily } from "../session.ts";
+import { ChangeAction } from "./change-action.tsx";
+import { useConversationActions } from "./conversation-actions.ts";
+import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
 import { RunningTimer, RunSummaryLine } from "./run-summary.tsx";
 import { ProcessGroup } from "./steps/process-group.tsx";
 import { TurnBlock } from "./steps/turn-block.tsx";

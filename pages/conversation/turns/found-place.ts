@@ -4,8 +4,8 @@ import { type RefObject, useEffect, useEffectEvent } from "react";
 import { showFoundWords } from "../../rendering/list/found-words.ts";
 import type { MessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { findDrawnMessage } from "../../rendering/list/visible-messages.ts";
-import type { AgentTurn } from "./messages/agent-turn.ts";
-import { getMessageKey } from "./messages/row-keys.ts";
+import type { AgentTurn } from "../messages/agent-turn.ts";
+import { getMessageKey } from "../messages/row-keys.ts";
 import type { ListedTurns } from "./turn-list-view.ts";
 
 /** The place to show, until it was shown: later the session opens where it was left. */

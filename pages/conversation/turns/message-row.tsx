@@ -3,10 +3,10 @@ import { memo, type ReactNode } from "react";
 import { GradualRow } from "../../rendering/list/gradual-row.tsx";
 import { ReportedWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { DelegationTaskList } from "../delegation/delegation-task-list.tsx";
+import type { AgentTurn } from "../messages/agent-turn.ts";
+import { isAtWork, sayEnding } from "../messages/ending.ts";
+import { getMessageKey } from "../messages/row-keys.ts";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
-import type { AgentTurn } from "./messages/agent-turn.ts";
-import { isAtWork, sayEnding } from "./messages/ending.ts";
-import { getMessageKey } from "./messages/row-keys.ts";
 import { CompactionNotice, PermissionDeniedNotice, RefusedTextNotice, ServerNotice } from "./system-notices.tsx";
 import { UserMessageRow } from "./user-message-card.tsx";
 

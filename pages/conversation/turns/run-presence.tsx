@@ -5,12 +5,12 @@ import { MessageContent, MessageItem } from "../../rendering/parts/message-frame
 import { sessionAgentMessagesAtomFamily } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
+import { groupMessagesIntoTurns } from "../messages/agent-turn.ts";
+import { collectTaskSubjects, collectTurnTaskActivities } from "../messages/task-list.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "../results/compaction-progress.ts";
 import { ProgressPill } from "../results/progress-pill.tsx";
-import { collectTaskSubjects, collectTurnTaskActivities } from "../results/task-list.ts";
 import { sessionAtomFamily } from "../session.ts";
 import { RetryRecoveryNotice } from "./failure/retry-notice.tsx";
-import { groupMessagesIntoTurns } from "./messages/agent-turn.ts";
 import { RunningTimer } from "./run-summary.tsx";
 import { shownRunAtomFamily } from "./shown-run.ts";
 import { TurnHeader } from "./turn-header.tsx";

@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
 import { sayDuration } from "../../rules/elapsed-time.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import type { TurnUsage } from "./messages/turn-blocks.ts";
+import type { TurnUsage } from "../messages/turn-blocks.ts";
 import { shownRunAtomFamily } from "./shown-run.ts";
 
 /**

@@ -4,23 +4,23 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useMemo, useRef } from "react";
 import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import { withoutMarkdown } from "../../rules/without-markdown.ts";
-import { type AgentTurn, getTurnPreview, withoutCompactions } from "./messages/agent-turn.ts";
-import { endingOf } from "./messages/ending.ts";
+import { type AgentTurn, getTurnPreview, withoutCompactions } from "../messages/agent-turn.ts";
+import { endingOf } from "../messages/ending.ts";
 import {
   getContentBlocks,
   getMessageText,
   isWorkflowResultText,
   stripWorkflowResultMarker,
-} from "./messages/message-text.ts";
-import { getMessageKey } from "./messages/row-keys.ts";
-import { collectAskedCalls, collectTurnBlocks, joinTexts, segmentTurnBlocks } from "./messages/turn-blocks.ts";
+} from "../messages/message-text.ts";
+import { getMessageKey } from "../messages/row-keys.ts";
+import { collectAskedCalls, collectTurnBlocks, joinTexts, segmentTurnBlocks } from "../messages/turn-blocks.ts";
 import {
   collectLiveTurns,
   EMPTY_GROUPING_CACHE,
   groupTurnsIncrementally,
   reuseEqualTurns,
-} from "./messages/turn-cache.ts";
-import { parseUserMessageText } from "./messages/user-message-text.ts";
+} from "../messages/turn-cache.ts";
+import { parseUserMessageText } from "../messages/user-message-text.ts";
 import type { StickyMessage } from "./sticky-user-banner.tsx";
 
 export interface ListedTurns {

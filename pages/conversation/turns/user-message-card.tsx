@@ -22,18 +22,18 @@ import type { QuotedBlockChip } from "../../rules/selection-quotes.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { cloudUserAtom, sessionsByIdAtom, userProfileAtom } from "../../state/sessions.ts";
 import { UserAvatar } from "../../ui/user-avatar.tsx";
-import { AttachedImages } from "./attached-images.tsx";
-import { ChangeAction } from "./change-action.tsx";
-import { useConversationActions } from "./conversation-actions.ts";
-import { IdentityAvatar } from "./identity-avatar.tsx";
-import { MessageEditor } from "./message-editor.tsx";
+import { AttachedImages } from "../attached-images.tsx";
 import {
   getMessageText,
   hasResultMarker,
   isWorkflowResultText,
   stripWorkflowResultMarker,
-} from "./messages/message-text.ts";
-import { parseUserMessageText } from "./messages/user-message-text.ts";
+} from "../messages/message-text.ts";
+import { parseUserMessageText } from "../messages/user-message-text.ts";
+import { ChangeAction } from "./change-action.tsx";
+import { useConversationActions } from "./conversation-actions.ts";
+import { IdentityAvatar } from "./identity-avatar.tsx";
+import { MessageEditor } from "./message-editor.tsx";
 
 interface UserMessageProps {
   message: SDKMessage;

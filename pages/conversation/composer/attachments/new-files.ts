@@ -11,8 +11,8 @@ import { sessionAgentMessagesAtomFamily } from "../../../state/messages.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { sessionFoldersAtomFamily } from "../../folders.ts";
 import { sessionHistoryAtomFamily } from "../../history.ts";
-import { getMessageText } from "../../turns/messages/message-text.ts";
-import { parseUserMessageText } from "../../turns/messages/user-message-text.ts";
+import { getMessageText } from "../../messages/message-text.ts";
+import { parseUserMessageText } from "../../messages/user-message-text.ts";
 import { attachedPathsAtomFamily } from "./session-attachments.ts";
 
 const NONE: string[] = [];

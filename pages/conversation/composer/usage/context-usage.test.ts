@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { answered, noted } from "../../turns/messages/test-messages.ts";
+import { answered, noted } from "../../messages/test-messages.ts";
 import { formatTokenCount, readContextUsage, readStoredCounts } from "./context-usage.ts";
 
 const WINDOW = 200_000;

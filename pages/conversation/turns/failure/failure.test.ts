@@ -1,7 +1,7 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedErrorAction, TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
 import { describe, expect, it } from "vitest";
-import { answered } from "../messages/test-messages.ts";
+import { answered } from "../../messages/test-messages.ts";
 import { adviseOnFailure, describeFailure } from "./failure.ts";
 
 const ALL: TypedErrorActionKind[] = ["retry", "select_model", "compact", "retry_in_new_session"];

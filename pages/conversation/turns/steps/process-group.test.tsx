@@ -3,7 +3,7 @@ import { renderToString } from "react-dom/server";
 import { StickToBottom } from "use-stick-to-bottom";
 import { expect, it } from "vitest";
 import { TooltipProvider } from "../../../ui/tooltip.tsx";
-import type { Ending } from "../messages/ending.ts";
+import type { Ending } from "../../messages/ending.ts";
 import { ProcessGroup } from "./process-group.tsx";
 
 it("isn't shown for thoughts that the model hides, except while it thinks, and not while it answers", () => {

@@ -8,9 +8,9 @@ import { ShimmerText } from "../../../rendering/parts/status-lines.tsx";
 import { formatToolLabel, getToolIcon } from "../../../rendering/tools/tool-faces.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
-import { type Ending, isAtWork } from "../messages/ending.ts";
-import { useToolResults } from "../messages/tool-results.ts";
-import type { IndexedBlock } from "../messages/turn-blocks.ts";
+import { type Ending, isAtWork } from "../../messages/ending.ts";
+import { useToolResults } from "../../messages/tool-results.ts";
+import type { IndexedBlock } from "../../messages/turn-blocks.ts";
 import { useProcessExpansion } from "./process-expansion.ts";
 import { countFailures, describeProcessGroup, getProcessGroupTitle } from "./process-title.ts";
 

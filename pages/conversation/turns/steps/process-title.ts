@@ -1,7 +1,7 @@
 // The title of a group of steps: what the agent is doing now, or how much it has done.
 import type { ContentBlock, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { baseName } from "../../../rules/paths.ts";
-import { type FindToolResult, hasFailed } from "../messages/tool-results.ts";
+import { type FindToolResult, hasFailed } from "../../messages/tool-results.ts";
 
 type Input = Record<string, unknown>;
 

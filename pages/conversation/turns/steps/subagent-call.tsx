@@ -7,7 +7,7 @@ import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.ts
 import { KEEP_LINES } from "../../../rendering/markdown/text-nodes.ts";
 import { formatDuration } from "../../../rules/elapsed-time.ts";
 import { classNames } from "../../../ui/class-names.ts";
-import { hasFailed, useSubagentUsage, useToolResults } from "../messages/tool-results.ts";
+import { hasFailed, useSubagentUsage, useToolResults } from "../../messages/tool-results.ts";
 import { parseSubagentResult } from "./subagent-result.ts";
 import { ToolStatus, ToolTitle } from "./tool-call.tsx";
 

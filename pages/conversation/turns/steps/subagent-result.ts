@@ -1,5 +1,5 @@
 // The answer of a delegated agent, and the tokens and time that it has used.
-import type { SubagentUsage } from "../messages/tool-results.ts";
+import type { SubagentUsage } from "../../messages/tool-results.ts";
 
 export interface SubagentResult {
   text: string;

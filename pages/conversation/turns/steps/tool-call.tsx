@@ -20,8 +20,8 @@ import { ToolResultContent } from "../../../rendering/tools/tool-result-content.
 import { getToolCallTitle, shouldShowToolIntent } from "../../../rendering/tools/tool-titles.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { Spinner } from "../../../ui/spinner.tsx";
-import { AttachedImages } from "../attached-images.tsx";
-import { hasFailed, type ToolResult, useToolResults } from "../messages/tool-results.ts";
+import { AttachedImages } from "../../attached-images.tsx";
+import { hasFailed, type ToolResult, useToolResults } from "../../messages/tool-results.ts";
 import { AnsweredQuestions } from "./answered-questions.tsx";
 
 const FILE_TOOLS = ["Read", "Edit", "Write"];

@@ -3,8 +3,8 @@ import type { ContentBlock, SDKMessage, SDKUserMessage, ToolUseBlock } from "@ve
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
-import type { AssistantTurn } from "../turns/messages/agent-turn.ts";
-import { expandThinkTags, getContentBlocks } from "../turns/messages/message-text.ts";
+import type { AssistantTurn } from "./agent-turn.ts";
+import { expandThinkTags, getContentBlocks } from "./message-text.ts";
 
 export interface TaskActivity {
   toolUseId: string;

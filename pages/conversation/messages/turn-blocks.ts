@@ -6,10 +6,10 @@ import type {
   SDKMessage,
   ToolUseBlock,
 } from "@velmora/shared/types/agent-message.ts";
-import { largestWindow } from "../../../rules/stream-events.ts";
-import { isTaskCall } from "../../results/task-list.ts";
+import { largestWindow } from "../../rules/stream-events.ts";
 import type { AssistantTurn } from "./agent-turn.ts";
 import { expandThinkTags, getContentBlocks } from "./message-text.ts";
+import { isTaskCall } from "./task-list.ts";
 import { collectToolReports } from "./tool-results.ts";
 
 const PARENT_TOOLS = ["Agent", "Task", "codemode"];

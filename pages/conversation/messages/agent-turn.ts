@@ -10,7 +10,7 @@ import {
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
-import { COMPACTION_TEXTS } from "../../../rules/session-outline.ts";
+import { COMPACTION_TEXTS } from "../../rules/session-outline.ts";
 import {
   expandThinkTags,
   getContentBlocks,

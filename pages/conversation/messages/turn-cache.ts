@@ -1,7 +1,7 @@
 // Groups the messages of a growing conversation. While a run is streamed, only the messages after the last instruction
 // are grouped again. Items whose content is the same stay the same objects, so that their rows aren't rendered again.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import { sameList } from "../../../state/collections.ts";
+import { sameList } from "../../state/collections.ts";
 import { type AgentTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
 import { isRealUserMessage } from "./message-text.ts";
 

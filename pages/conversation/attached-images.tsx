@@ -2,12 +2,12 @@
 import { useStore } from "jotai";
 import { Download } from "lucide-react";
 import { useEffect, useState } from "react";
-import { ImagePreviewDialog } from "../../rendering/pictures/image-preview-dialog.tsx";
-import type { AttachedFile } from "../../rules/message-parts.ts";
-import { getMimeTypeForFileName, isRootedPath } from "../../rules/paths.ts";
-import { setMapKey } from "../../state/collections.ts";
-import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
-import { attachEditedImage } from "../composer/attachments/pending-attachments.ts";
+import { ImagePreviewDialog } from "../rendering/pictures/image-preview-dialog.tsx";
+import type { AttachedFile } from "../rules/message-parts.ts";
+import { getMimeTypeForFileName, isRootedPath } from "../rules/paths.ts";
+import { setMapKey } from "../state/collections.ts";
+import { currentAgentSessionIdAtom } from "../state/sessions.ts";
+import { attachEditedImage } from "./composer/attachments/pending-attachments.ts";
 
 interface AttachedImagesProps {
   images: AttachedFile[];

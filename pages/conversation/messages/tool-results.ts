@@ -17,7 +17,7 @@ import {
   wishForPlan,
 } from "@velmora/shared/utils/tool-results.ts";
 import { createContext, use, useMemo, useRef } from "react";
-import { sameMap } from "../../../state/collections.ts";
+import { sameMap } from "../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
 
 export interface ToolResult {

@@ -2,8 +2,8 @@
 
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { trimMessage } from "@velmora/shared/utils/user-message.ts";
-import { type AttachedFile, listAttachedFiles } from "../../../rules/message-parts.ts";
-import { extractQuotedBlocks, type QuotedBlockChip } from "../../../rules/selection-quotes.ts";
+import { type AttachedFile, listAttachedFiles } from "../../rules/message-parts.ts";
+import { extractQuotedBlocks, type QuotedBlockChip } from "../../rules/selection-quotes.ts";
 
 export interface UserMessageParts {
   files: AttachedFile[];
