@@ -2,7 +2,7 @@
 // complete.
 import { randomUUID } from "node:crypto";
 import { constants, type Stats } from "node:fs";
-import { access, chmod, type FileHandle, open, rm, stat, writeFile } from "node:fs/promises";
+import { access, chmod, copyFile, type FileHandle, link, open, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { fsErrorCode, renameWhenFree } from "../../../host/busy-files.ts";
@@ -53,6 +53,22 @@ export async function replaceFile(
   } catch (error) {
     await rm(aside, { force: true });
     throw error;
+  }
+}
+
+/** Returns false, and changes nothing, if there is a file already, also one that somebody else makes at this moment. */
+export async function createFile(path: string, content: string | Uint8Array): Promise<boolean> {
+  const aside = placeBeside(path);
+  try {
+    await writeFile(aside, content, { flag: "wx", flush: true });
+    // Not all file systems have links.
+    await link(aside, path).catch(() => copyFile(aside, path, constants.COPYFILE_EXCL));
+    return true;
+  } catch (error) {
+    if (fsErrorCode(error) === "EEXIST") return false;
+    throw error;
+  } finally {
+    await removeCopy(aside);
   }
 }
 
