@@ -13,6 +13,10 @@ const OTHERS = 50_000;
 /** Longer lines couldn't be read on in parts. */
 const LINE_PIECES = /.{1,500}/gsu;
 
+/** How a text is saved, so that `read` can go on anywhere in it. */
+export const readableLines = (text: string): string[] =>
+  text.split("\n").flatMap((line) => line.match(LINE_PIECES) ?? [""]);
+
 type Content = Extract<AgentMessage, { role: "toolResult" }>["content"];
 type Branch = ReturnType<SessionManager["getBranch"]>;
 
@@ -36,7 +40,7 @@ export function resultRoomExtension(contextWindow: number, folder: string): Exte
       let shown = own;
       let where = `offset=${(Number(call?.arguments.offset) || 1) + own.length}`;
       if (own.length === 0) {
-        const lines = text.split("\n").flatMap((line) => line.match(LINE_PIECES) ?? [""]);
+        const lines = readableLines(text);
         const file = join(folder, resultFile(id));
         await mkdir(folder, { recursive: true });
         await writeFile(file, lines.join("\n"));
