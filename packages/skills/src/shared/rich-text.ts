@@ -14,6 +14,7 @@ import {
   remove,
   setAttribute,
 } from "@velmora/documents/xml.ts";
+import { ADDRESS } from "./own-addresses.ts";
 import { matchWords } from "./same-words.ts";
 
 /** Word's elements begin with "w", those of drawings and slides with "a". */
@@ -51,7 +52,7 @@ export function replaceText(
   check?: (taken: TakenText) => void,
 ): number {
   // Begins at the end, so that earlier positions stay valid.
-  const changes = findChanges(find, text).reverse();
+  const changes = findAllChanges(find, text).reverse();
   let count = 0;
   for (let from = 0; ; ) {
     // In Word, a line break divides the text into two elements.
@@ -67,7 +68,7 @@ export function replaceText(
       const [from, to] = [start + change.start, start + change.end];
       const nodes = textNodes(paragraph, kind);
       check?.(takenText(nodes, from, to));
-      const first = to === start ? findTextToBegin(paragraph, nodes, start) : undefined;
+      const first = to === start ? findTextToBegin(paragraph, kind, nodes, start) : undefined;
       if (first) replaceRange([first], 0, 0, change.text);
       else replaceRange(nodes, from, to, change.text);
     }
@@ -82,10 +83,15 @@ const SEEN = /^(p?tab|br|cr|sym|noBreakHyphen|(foot|end)noteReference|oMath|draw
 
 /**
  * Returns the text at this place if new words must begin it, and not end the one before: that stands in another line or column,
- * or is a field, which they would end, or one of the two is somebody's tracked insertion, which would leave words beside it
- * alone once it is refused.
+ * or is a field, which they would end, or one of the two is a link, or somebody's tracked insertion, which would leave words
+ * beside it alone once it is refused.
  */
-function findTextToBegin(paragraph: Element, nodes: readonly Element[], place: number): Element | undefined {
+function findTextToBegin(
+  paragraph: Element,
+  kind: Kind,
+  nodes: readonly Element[],
+  place: number,
+): Element | undefined {
   const [before, first] = [place - 1, place].map((at) => takenText(nodes, at, at + 1).nodes[0]);
   if (!before || !first || before === first) return undefined;
   const around = (node: Element) => closest(node, "w:ins") ?? closest(node, "w:moveTo");
@@ -93,7 +99,8 @@ function findTextToBegin(paragraph: Element, nodes: readonly Element[], place: n
   const isApart = parts
     .slice(parts.indexOf(before), parts.indexOf(first))
     .some((part) => SEEN.test(part.localName!) || attribute(part, "w:fldCharType") === "end");
-  return isApart || around(before) !== around(first) ? first : undefined;
+  const isOther = around(before) !== around(first) || linkOf(before, kind) !== linkOf(first, kind);
+  return isApart || isOther ? first : undefined;
 }
 
 export interface TakenText {
@@ -139,6 +146,19 @@ interface Change {
   start: number;
   end: number;
   text: string;
+}
+
+/** An address changes as a whole, or its link could lose the beginning. */
+function findAllChanges(find: string, text: string): Change[] {
+  const [old, now] = [find.split(ADDRESS), text.split(ADDRESS)];
+  if (old.length !== now.length) return findChanges(find, text);
+  let end = 0;
+  return old.flatMap((piece, index) => {
+    const start = end;
+    end += piece.length;
+    const isOther = index % 2 === 1 && piece !== now[index];
+    return isOther ? { start, end, text: now[index]! } : findChanges(piece, now[index]!, start);
+  });
 }
 
 /** What lies between two changes counts as kept if it is long beside them. Otherwise, the text is a new one. */
