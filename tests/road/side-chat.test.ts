@@ -18,7 +18,7 @@ import { createSkillShell } from "../skills/skill-shell.ts";
 import { story } from "./story.ts";
 
 const PATIENCE = { timeout: 20_000 };
-const WORK_REPLY = "发布会定在周五\n\n地点还没有定";
+const WORK_REPLY = "发布会定在周五\n\n地点还没有定，要 $x^2$ 平米";
 
 const pictureOf = (background: string) =>
   sharp({ create: { width: 400, height: 240, channels: 3, background } })
@@ -325,7 +325,7 @@ story("a question about a selection becomes a session, and the chat survives a q
   await moment("chat-quote");
   const args = { reason: "可以直接写成文件", suggestedPrompt: "写一份日程" };
   const told = await chat.ask("", "因为人齐", { tools: [{ name: "suggest_agent_mode", args }] });
-  expect(told).toMatch(/地点还没有定.*发布会定在周五.*我的问题：为什么/);
+  expect(told).toMatch(/地点还没有定，要 \$x\^2\$ 平米.*发布会定在周五.*我的问题：为什么/);
   expect(await chat.rows.getByRole("figure").innerText()).toMatch(/^发布会定在周五/);
   await moment("chat-banner");
   // The answer may name the card, so it is still there after the chat was closed.
