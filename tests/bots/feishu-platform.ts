@@ -7,6 +7,8 @@ export const FEISHU_APP = { appId: "cli_0123456789abcdef", appSecret: "feishu-se
 export const FEISHU_TOKEN = "t-feishu-tenant-77aa";
 export const FEISHU_OWNER = "ou_lin";
 const BOT = "ou_bot";
+/** In bytes. Larger ones are refused. */
+const LARGEST_CARD = 30 * 1024;
 /** In seconds. */
 const CLIENT_CONFIG = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
 const NAMES: Record<string, string> = { [FEISHU_OWNER]: "林", ou_zhou: "小周" };
@@ -137,6 +139,7 @@ export class FeishuPlatform extends SocketPlatform {
     if (path.includes("/bot/v3/info")) return { code: 0, bot: { open_id: BOT } };
     const [, , , , kind, id = "", part = "", key = ""] = path.split("/");
     if (part === "resources") return this.#ground.files.get(key) ?? 404;
+    if (body.msg_type === "interactive" && Buffer.byteLength(body.content) > LARGEST_CARD) return 400;
     const data = this.#call([method, kind, id && ":id", part].filter(Boolean).join(" "), id, { body, query });
     return data && { code: 0, data };
   }
