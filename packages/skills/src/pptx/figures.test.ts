@@ -133,6 +133,22 @@ test("a chart that was called like its only series has no title with two", async
   expect(attribute(child(chart, "c:autoTitleDeleted"), "val")).toBe("1");
 });
 
+test("a chart that only counts its points gets names for them, and a round one has no second series", async () => {
+  const deck = await open("```chart 柱状图\n季度,2024\n一季度,820\n```");
+  const chart = deck.file.xml(deck.file.list(/charts\/chart\d+\.xml$/)[0]!);
+  descendants(chart, "c:cat").forEach(remove);
+  const data = [
+    ["季度", "2024", "2025"],
+    ["二季度", 820, 910],
+  ];
+  expect(change(deck, { op: "chart", ...place, data }).text).toContain("2025（二季度 910）");
+
+  const round = await open("```chart 饼图\n季度,2024\n一季度,820\n```");
+  const [part] = round.file.list(/charts\/chart\d+\.xml$/);
+  round.file.write(part!, round.file.text(part!).replaceAll("c:pieChart", "c:pie3DChart"));
+  expect(() => changeDeck(round, [{ op: "chart", ...place, data }])).toThrow("饼图只能有一列数字");
+});
+
 const TABLE = "| 城市 | 收入 |\n| --- | --- |\n| 上海 | 120 |\n| 杭州 | 96 |\n| 合计 | 216 |";
 
 test("the deck's name at the foot of its slides changes with it", async () => {

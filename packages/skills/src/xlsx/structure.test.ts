@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { blankWorkbook } from "./blank.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+import { requireRows } from "./structure.ts";
 
 let folder: string;
 beforeAll(() => {
@@ -146,7 +147,10 @@ test("values outside of the printed area are reported", () => {
 });
 
 test("a chart keeps the values that its cells have", () => {
-  const { workbook } = change(report(), { op: "set", sheet: "明细", cell: "B3", value: "=B2*7" });
+  const before = report();
+  // LibreOffice also names the rows that aren't hidden.
+  before.sheet("明细").editRow(2).attributes.hidden = "false";
+  const { workbook } = change(before, { op: "set", sheet: "明细", cell: "B3", value: "=B2*7" });
   expect(texts(workbook, "c:v", "xl/charts/chart1.xml")).toEqual(["金额", "华东", "华南", "1", "7"]);
 });
 
@@ -317,4 +321,15 @@ test("if a sheet is renamed, formulas only change for this sheet", () => {
   expect(renameInFormula("'明细'!A1+明细2!A1+SUM(明细:汇总!B1)&\"明细!\"+[1]明细!A1", "明细", "新")).toBe(
     "'新'!A1+明细2!A1+SUM('新:汇总'!B1)&\"明细!\"+[1]明细!A1",
   );
+});
+
+test("a sheet with more rows than Excel has isn't written", () => {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [
+    { op: "addSheet", name: "表", rows: [["甲"], [1]] },
+    { op: "set", sheet: "表", cell: "A1048576", value: 5 },
+  ]);
+  requireRows(workbook);
+  changeWorkbook(workbook, [{ op: "insertRows", sheet: "表", before: 2, count: 1 }]);
+  expect(() => requireRows(workbook)).toThrow("“表”有 1048577 行");
 });

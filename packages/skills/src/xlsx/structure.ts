@@ -1,5 +1,5 @@
 // Changes in how a workbook is made up: sheets that are renamed, hidden or deleted. Formulas, names and charts follow.
-import { cellName } from "@velmora/documents/workbook/addresses.ts";
+import { cellName, LAST_ROW } from "@velmora/documents/workbook/addresses.ts";
 import { namesSheet, renameInFormula } from "@velmora/documents/workbook/formula-text.ts";
 import type { Sheet } from "@velmora/documents/workbook/sheet.ts";
 import type { Workbook } from "@velmora/documents/workbook/workbook.ts";
@@ -109,4 +109,13 @@ function showVisible(workbook: Workbook): void {
       sheet.touch();
     }
   }
+}
+
+/** A text file may have more rows than Excel, which would drop them. */
+export function requireRows({ sheets }: Workbook): void {
+  for (const { name, used } of sheets)
+    if (used && used.bottom > LAST_ROW)
+      throw new Problem(
+        `“${name}”有 ${used.bottom} 行，Excel 的工作表最多 ${LAST_ROW} 行，所以没有写入。先把数据拆成几个文件，如每年一个。`,
+      );
 }
