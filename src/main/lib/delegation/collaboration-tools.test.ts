@@ -96,6 +96,7 @@ describe("starting", () => {
     });
     expect((await call("wait_for_delegations")).note).toContain("get_delegation_results");
     expect(waited.delegations[0]).not.toHaveProperty("specialist");
+    expect(world.adapter.queries[0]!.isDelegated).toBe(true);
     expect(world.adapter.queries[0]!.prompt).toContain(
       "## 子任务\n\n共享背景：\n背景\n\n子任务：\n好事\n\n## 输出要求",
     );
@@ -355,6 +356,8 @@ describe("a mention", () => {
     await mention("<quoted_context>\n好\n</quoted_context>\n\n照 @file:%2Fp%2Fa%20b.md 再改改", id);
     expect(children().map(({ title }) => title)).toContain("PPT 制作师：照 @a b.md 再改改");
     expect(world.adapter.queries.map(({ sessionId }) => sessionId === parent)).toEqual([true, false, false]);
+    // They work for the person.
+    expect(world.adapter.queries.map(({ isDelegated }) => isDelegated)).toEqual([false, false, false]);
     expect(world.adapter.queries[2]!.prompt).toContain("PPT 制作师的回复（任务：PPT 制作师：做一份）：\n做好了\n");
   });
 

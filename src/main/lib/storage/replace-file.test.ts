@@ -10,11 +10,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { access, open, writeFile } from "node:fs/promises";
+import { access, link, open, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { replaceFile, rewriteFile } from "./replace-file.ts";
+import { createFile, replaceFile, rewriteFile } from "./replace-file.ts";
 
 vi.mock("node:fs/promises", { spy: true });
 
@@ -41,6 +41,18 @@ test("a save keeps mode and link, and one that fails half way leaves the old tex
   await expect(replaceFile(link, "third")).rejects.toThrow("ENOSPC");
   expect(readFileSync(file, "utf8")).toBe("second");
   expect(readdirSync(folder).sort()).toEqual(["link", "run.sh"]);
+});
+
+test("a new file replaces none that somebody else makes at the same moment", async () => {
+  const path = join(folder, "new.md");
+  const texts = Array.from({ length: 8 }, (_, number) => `text ${number}`);
+  const made = await Promise.all(texts.map((text) => createFile(path, text)));
+  expect(texts.filter((_, number) => made[number])).toEqual([readFileSync(path, "utf8")]);
+
+  vi.mocked(link).mockRejectedValue(new Error("EPERM"));
+  onTestFinished(() => void vi.mocked(link).mockRestore());
+  expect([await createFile(path, "late"), await createFile(join(folder, "b.md"), "b")]).toEqual([false, true]);
+  expect(readdirSync(folder).sort()).toEqual(["b.md", "new.md", "run.sh"]);
 });
 
 test("a rewritten file stays the same one, and so does one that can't be replaced when it is saved", async () => {

@@ -21,7 +21,7 @@ export const SCRIPT_RULES = [
   "6. 用顶层 return 返回最终结果，必须是 JSON 数据。",
   "7. 所有输入都来自 args，键名与 parameters 的 key 一致；值的类型是 unknown，使用前用 String(...) 或 Number(...) 转换，未填写的选填参数是 undefined。",
   "8. 脚本本身不能读写文件或执行命令，这些都写进 ask 的指令，由角色用自己的工具完成。不能使用 import、require、process、fetch、console、setTimeout、Date.now()、new Date()、Math.random()，也不能使用 files、git、world、artifact、hole。",
-  "9. args.workflowOutputDir 是系统为每次运行新建的独立成果目录，不要把它声明为参数。生成的文件都放在这个目录里，以免覆盖以前的成果。几个步骤都写文件时，在 instructions 里给它们不同的文件名。",
+  "9. args.workflowOutputDir 是系统为每次运行新建的独立成果目录，不要把它声明为参数。生成的文件都放在这个目录里，以免覆盖以前的成果。几个步骤都写文件时，给它们指定不同的文件名。",
   "10. 最终成果文件的真实路径放在返回结果中名为 artifactPath 的字段里（可以在嵌套的对象或数组中），用户才能从卡片上打开。",
 ].join("\n");
 
