@@ -149,6 +149,22 @@ test("a chart that only counts its points gets names for them, and a round one h
   expect(() => changeDeck(round, [{ op: "chart", ...place, data }])).toThrow("饼图只能有一列数字");
 });
 
+test("if a chart has a whole workbook that can't be kept, its sheets are named", async () => {
+  const { file, ...deck } = await open(CHART);
+  const [part] = file.list(/^ppt\/embeddings\/.*\.xlsx$/);
+  const workbook = new Workbook(file.bytes(part!));
+  workbook.addSheet("客户");
+  file.write(part!, workbook.save());
+  const chart = file.xml(file.list(/charts\/chart\d+\.xml$/)[0]!);
+  for (const formula of descendants(chart, "c:f")) formula.textContent = formula.textContent!.replaceAll("$C$", "$F$");
+  const data = [
+    ["季度", "2024", "2025"],
+    ["一季度", 8, 9],
+  ];
+  const [line] = changeDeck({ file, ...deck }, [{ op: "chart", ...place, data }]);
+  expect(line).toContain("原来的工作表没有了：Sheet1、客户");
+});
+
 const TABLE = "| 城市 | 收入 |\n| --- | --- |\n| 上海 | 120 |\n| 杭州 | 96 |\n| 合计 | 216 |";
 
 test("the deck's name at the foot of its slides changes with it", async () => {
