@@ -1,11 +1,13 @@
 // The cards with questions from the agent, shown between the messages and the composer.
 import { useAtomValue } from "jotai";
-import { useEffect } from "react";
-import { returnFocusToComposer } from "./composer/composer-input.ts";
+import { useEffect, useRef } from "react";
+import { takeFocusSoon } from "../ui/focus-return.ts";
+import { getComposerInput, returnFocusToComposer } from "./composer/composer-input.ts";
 import { AskUserBanner } from "./requests/ask-user-banner.tsx";
 import { cardWithKeysAtomFamily } from "./requests/card-keys.ts";
 import { PermissionBanner } from "./requests/permission-banner.tsx";
 import { PlanApprovalCard } from "./requests/plan-approval-card.tsx";
+import { CARD_WITH_KEYS } from "./requests/request-card.tsx";
 
 export function WaitingCards({ sessionId }: { sessionId: string }) {
   const isWaiting = useAtomValue(cardWithKeysAtomFamily(sessionId)) !== null;
@@ -13,9 +15,19 @@ export function WaitingCards({ sessionId }: { sessionId: string }) {
     if (!isWaiting) return;
     return () => returnFocusToComposer();
   }, [isWaiting]);
+  const cards = useRef<HTMLDivElement>(null);
+  // When a session is opened, its composer takes the focus, or the card that is shown in its place.
+  useEffect(
+    () =>
+      takeFocusSoon(() => {
+        const card = cards.current?.querySelector<HTMLElement>(CARD_WITH_KEYS);
+        if (!getComposerInput(sessionId)) card?.focus({ preventScroll: true });
+      }),
+    [sessionId],
+  );
   if (!isWaiting) return null;
   return (
-    <div className="flex min-h-0 flex-col gap-3 px-6 pb-3 last:pb-corner">
+    <div ref={cards} className="flex min-h-0 flex-col gap-3 px-6 pb-3 last:pb-corner">
       <PermissionBanner sessionId={sessionId} />
       <AskUserBanner sessionId={sessionId} />
       <PlanApprovalCard sessionId={sessionId} />

@@ -103,6 +103,21 @@ export function isFocusFree(closing?: Element | null): boolean {
   return !activeElement || activeElement === document.body || Boolean(closing?.contains(activeElement));
 }
 
+const FOCUS_DELAY_MS = 100;
+const HAS_THE_FOCUS =
+  "input, textarea, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper]";
+
+/**
+ * For a view that has just opened. Does nothing if the person is typing elsewhere or a dialog or menu is open. Returns a
+ * function that cancels it.
+ */
+export function takeFocusSoon(focus: () => void): () => void {
+  const timer = setTimeout(() => {
+    if (!document.activeElement?.closest(HAS_THE_FOCUS)) focus();
+  }, FOCUS_DELAY_MS);
+  return () => clearTimeout(timer);
+}
+
 /** For menus and popovers, which know their button. Calls the given handler first. */
 export function unlessFocusTaken(onCloseAutoFocus?: (event: Event) => void): (event: Event) => void {
   return (event) => {

@@ -11,6 +11,7 @@ import { useOpenFilePreview } from "../../../state/open-file.ts";
 import { richTextRenderingAtom } from "../../../state/preferences.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
+import { takeFocusSoon } from "../../../ui/focus-return.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { useDictatedText } from "../dictated-text.ts";
 import type { CommandMenuPlaces } from "../menu/command-items.ts";
@@ -130,20 +131,12 @@ function useImagePreview({ sessionId, workspacePath, attachedDirs = [], sessionA
     });
 }
 
-const FOCUS_DELAY_MS = 100;
-const HAS_THE_FOCUS =
-  "input, textarea, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper]";
-
-/** Gives the field the focus, unless the person is typing elsewhere or a dialog or menu is open. */
 function useAutoFocus(editor: Editor, isEnabled: boolean, trigger: unknown): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new trigger
   useEffect(() => {
     if (!isEnabled) return;
-    const timer = setTimeout(() => {
-      // The editor's own command waits for the next frame, which could close a menu that was opened meanwhile.
-      if (!document.activeElement?.closest(HAS_THE_FOCUS)) editor.view.focus();
-    }, FOCUS_DELAY_MS);
-    return () => clearTimeout(timer);
+    // The editor's own command waits for the next frame, which could close a menu that was opened meanwhile.
+    return takeFocusSoon(() => editor.view.focus());
   }, [editor, isEnabled, trigger]);
 }
 
