@@ -32,6 +32,8 @@ export interface PathGuard {
   allowedBases(access?: FileAccess): string[];
   /** The working folder of the session's agent. */
   sessionFolder(access?: FileAccess): string | undefined;
+  /** The one of the session's folders in which this file lies. */
+  projectOf(path: string, access?: FileAccess): string | undefined;
   /** All folders and files that may be used now. */
   roots(access?: FileAccess): string[];
 }
@@ -55,11 +57,11 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     return [...new Set(slugs.filter((slug) => typeof slug === "string" && slug !== ""))] as string[];
   }
 
-  function roots(access: FileAccess = {}): string[] {
+  const roots = (access: FileAccess = {}) => [getAgentWorkspacesDir(), ...shownFolders(), ...ownRoots(access)];
+
+  function ownRoots(access: FileAccess): string[] {
     const { attachedDirectories = [], attachedFiles = [], activeWorktree } = sessionOf(access) ?? {};
     return [
-      getAgentWorkspacesDir(),
-      ...shownFolders(),
       ...attachedDirectories,
       ...attachedFiles,
       ...(activeWorktree ? [activeWorktree.path] : []),
@@ -76,6 +78,11 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     const workspace = session?.workspaceId ? getAgentWorkspace(session.workspaceId) : undefined;
     if (!session || !workspace) return undefined;
     return sessions.resolveAgentCwd(workspace, session.id, session.agentCwdMode, session.activeWorktree);
+  }
+
+  function projectOf(path: string, access: FileAccess = {}): string | undefined {
+    const folder = realPath(dirname(realPath(path) ?? path));
+    return [sessionFolder(access), ...ownRoots(access)].find((root) => root && folder && isUnder(folder, root));
   }
 
   function isAllowed(path: string, access?: FileAccess): boolean {
@@ -120,6 +127,7 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     isAllowedWithWorktrees,
     allowedBases: (access = {}) => (access.candidateBasePaths ?? []).filter((path) => isAllowed(path, access)),
     sessionFolder,
+    projectOf,
     roots,
   };
 }
