@@ -6,6 +6,8 @@ import { escapeXml } from "./cells.ts";
 
 const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.sharedStrings+xml";
 
+const ITEM = /<(?:\w+:)?si(?:\s[^>]*?)?(?:\/>|>[\s\S]*?<\/(?:\w+:)?si>)/g;
+
 export class SharedTexts {
   readonly #file: OfficeFile;
   readonly #part: string | undefined;
@@ -33,8 +35,9 @@ export class SharedTexts {
     return number;
   }
 
-  save(): void {
-    if (this.#added.length === 0) return;
+  /** `unused` are the numbers of texts that are no longer in any cell. What somebody has masked isn't left in the file. */
+  save(unused: ReadonlySet<number>): void {
+    if (this.#added.length === 0 && unused.size === 0) return;
     const part = this.#part ?? this.#create();
     const xml = this.#file.text(part);
     const prefix = /<((?:\w+:)?)sst\b/.exec(xml)?.[1] ?? "";
@@ -47,7 +50,12 @@ export class SharedTexts {
       tag.replace(/\s(count|uniqueCount)="\d*"/g, "").replace(/\s*\/>$/, `></${prefix}sst>`),
     );
     const end = open.lastIndexOf("</");
-    this.#file.write(part, open.slice(0, end) + items.join("") + open.slice(end));
+    let number = 0;
+    const all = open.slice(0, end) + items.join("") + open.slice(end);
+    const left = all.replace(ITEM, (item) =>
+      unused.has(number++) ? `<${prefix}si><${prefix}t/></${prefix}si>` : item,
+    );
+    this.#file.write(part, left);
   }
 
   #create(): string {

@@ -51,6 +51,8 @@ export class Workbook {
   /** The rows that are repeated on each printed page, by their sheets. */
   readonly printedHeads = new Map<Sheet, number>();
   readonly #texts: SharedTexts;
+  /** The numbers of texts that a cell no longer has. */
+  readonly #replaced = new Set<number>();
   readonly #isNew: boolean;
 
   constructor(bytes: Uint8Array, use: OfficeUse = "change") {
@@ -120,6 +122,7 @@ export class Workbook {
 
   /** Stores the result of a formula. */
   setResult(cell: Cell, value: Value): void {
+    if (cell.type === "s") this.#replaced.add(Number(cell.value));
     delete cell.inline;
     const [type, text] = storedResult(value);
     cell.type = type;
@@ -206,10 +209,20 @@ export class Workbook {
 
   save(): Uint8Array {
     for (const sheet of this.sheets) sheet.save(this.file);
-    this.#texts.save();
+    this.#texts.save(this.#unusedTexts());
     this.#repeatHeads();
     this.#askForCalculation();
     return this.file.save();
+  }
+
+  #unusedTexts(): ReadonlySet<number> {
+    const unused = new Set(this.#replaced);
+    // Old macros have cells that aren't read.
+    if (this.file.list(/^xl\/macrosheets\//).length > 0) unused.clear();
+    for (const { rows } of unused.size > 0 ? this.sheets : [])
+      for (const { cells } of rows.values())
+        for (const { type, value } of cells.values()) if (type === "s") unused.delete(Number(value));
+    return unused;
   }
 
   /** Done last, because these names count the sheets, and a new sheet may stand before others. */

@@ -1,5 +1,5 @@
 import type { OfficeFile } from "@velmora/documents/office-file.ts";
-import { closest, descendants } from "@velmora/documents/xml.ts";
+import { child, closest, descendants } from "@velmora/documents/xml.ts";
 import { type Link, relatedLinks } from "../shared/own-addresses.ts";
 
 /** The links of words. Those of whole shapes show no address. */
@@ -9,7 +9,7 @@ export function listLinks(file: OfficeFile): Link[] {
     if (kind !== "slide" || !file.relations(part).some((relation) => relation.kind === "hyperlink")) return [];
     const links = descendants(file.xml(part), "a:hlinkClick").flatMap((link) => {
       const run = closest(link, "a:r");
-      return run ? [{ link, words: run.textContent, run }] : [];
+      return run ? [{ link, words: child(run, "a:t")?.textContent ?? "", run }] : [];
     });
     return relatedLinks(file, part, links);
   });
