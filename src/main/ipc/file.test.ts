@@ -30,18 +30,20 @@ let data: ReturnType<typeof useTestDataRoot>;
 let folder: string;
 let project: string;
 let host: FakeHost;
+let attached: { attachedDirectories?: string[]; attachedFiles?: string[] };
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   data = useTestDataRoot();
   folder = realpathSync(mkdtempSync(join(tmpdir(), "velmora-files-")));
   project = join(folder, "project");
+  attached = {};
   put("project/README.md", "of the project");
   put("project/docs/README.md", "of the docs");
   put("outside/notes.md", "outside");
   writeWorkspaces([{ id: "w", name: "网站", slug: "site", createdAt: 1, updatedAt: 1, projectRootPath: project }]);
   const sessions = {
     getAgentSessionMeta: (id: string) =>
-      id === "s1" ? { id, title: "", createdAt: 1, updatedAt: 1, workspaceId: "w" } : undefined,
+      id === "s1" ? { id, title: "", createdAt: 1, updatedAt: 1, workspaceId: "w", ...attached } : undefined,
     resolveAgentCwd: () => project,
   };
   const services = { guard: createPathGuard(sessions) } as unknown as CoreServices;
@@ -81,6 +83,16 @@ test("reads whatever a message means, and shows it under an address of its own",
   const bytes = Buffer.from("of the docs").toString("base64");
   expect(await host.call("file:read-binary-base64", resolvedPath, undefined, 11)).toBe(bytes);
   expect(await host.call("file:read-binary-base64", resolvedPath, undefined, 10)).toBeNull();
+});
+
+test("a page of an attached folder has its place in the website, and one that is attached alone has none", async () => {
+  for (const name of ["site", "outside"]) for (const page of ["index.html", "de/b.html"]) put(`${name}/${page}`, "");
+  attached = { attachedDirectories: [join(folder, "site")], attachedFiles: [join(folder, "outside/de/b.html")] };
+  const placeOf = async (path: string) => {
+    const { url } = (await host.call("file:resolve-path", join(folder, path), access())) as ResolvedFile;
+    return new URL(url).pathname;
+  };
+  expect([await placeOf("site/de/b.html"), await placeOf("outside/de/b.html")]).toEqual(["/de/b.html", "/"]);
 });
 
 test("a text is read in the character set in which it was saved", async () => {
