@@ -36,7 +36,7 @@ test.each<[string, string, Look, string, Look, boolean]>([
   ["a line before an indented one", PART, {}, "Next", { left: 96 }, false],
   ["an item before its indented second line", "1. first", {}, "and more", { left: 96 }, true],
   ["an indented sentence before another", "One sentence.", { left: 96 }, "Next", { left: 96 }, false],
-  ["a line before the next column", PART, { column: "left" }, "next", { column: "right", y: 800 }, true],
+  ["a line before the next column", PART, { column: "left" }, "next", { column: "right", y: 800, left: 300 }, true],
   ["a line at the end of a page", PART, {}, "next", { page: 2, y: 800 }, true],
 ])("%s", (_, first, look, next, other, isOne) => {
   expect(show(line(first, 640, look), line(next, 624, other))).toHaveLength(isOne ? 1 : 2);
@@ -55,6 +55,7 @@ test.each<[string, Look, string]>([
   [`二、${words}`, {}, `二、${words}`],
   ["Rent", { size: 18 }, "## Rent"],
   ["Rent,", { size: 18 }, "Rent,"],
+  [words, { size: 18 }, words],
   ["2026", { size: 18 }, "2026"],
   ["Rent", { size: 13 }, "Rent"],
   ["附则", {}, "#### 附则"],
@@ -62,6 +63,20 @@ test.each<[string, Look, string]>([
   const named = new Map([["附则", 3]]);
   const lines = [...body, line("end.", 672, { right: 100 }), line(text, 600, { right: 300, ...look })];
   expect(showParts(lines, named).trim().split("\n\n").at(-1)).toBe(shown);
+});
+
+test.each([
+  ["centred", { left: 200, right: 400 }, { left: 220, right: 380 }, 1],
+  ["full", {}, { right: 200 }, 1],
+  ["short", { right: 300 }, { right: 200 }, 2],
+])("large letters in two lines, of which the first is %s", (_, first, next, count) => {
+  const lines = [line("Rent", 640, { size: 18, ...first }), line("of shops", 618, { size: 18, ...next })];
+  expect(show(...lines)).toHaveLength(count);
+});
+
+test("a heading with a number isn't the title", () => {
+  const titled = (text: string) => showParts([line(text, 816, { size: 18 }), ...body], new Map()).split(" ")[0];
+  expect(["Rent", "1. Rent", "1.1 Rent"].map(titled)).toEqual(["#", "##", "##"]);
 });
 
 test("words that were parted at the end of a line are whole, but keep a hyphen of their own", () => {
