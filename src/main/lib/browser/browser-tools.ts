@@ -505,7 +505,7 @@ const TOOLS: readonly BrowserTool[] = [
     name: "BrowserPreviewOpen",
     label: "打开本地网页预览",
     description:
-      "Open an HTML file or a directory containing index.html from the current project or an authorized attached directory in a dedicated, visible in-app browser tab. The page can load scripts, styles, media, JSON and CSV from its own folder, but no other files. This is read-only preview access; do not use it to read arbitrary local files.",
+      "Open an HTML file or a directory containing index.html from the current project or an authorized attached directory in a dedicated, visible in-app browser tab. The page loads scripts, styles and media of the project, and JSON and CSV of its own folder. This is read-only preview access; do not use it to read arbitrary local files.",
     parameters: {
       path: text("Absolute or current-workspace-relative path to an HTML file or directory with index.html."),
       tabId: Optional(text("Optional tab id. Defaults to the preview tab, which is used again.")),
