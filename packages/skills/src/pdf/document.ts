@@ -11,10 +11,11 @@ class LibraryFiles {
   }
 }
 
+/** `file` is named if it can't be opened. */
 export async function withPdf<Result>(
   bytes: Uint8Array,
   use: (pdf: PDFDocumentProxy) => Promise<Result>,
-  { onlyText = false } = {},
+  { onlyText = false, file }: { onlyText?: boolean; file?: string } = {},
 ): Promise<Result> {
   const task = getDocument({
     // A copy, since the library takes away what it gets.
@@ -33,7 +34,7 @@ export async function withPdf<Result>(
   try {
     return await use(await task.promise);
   } catch (error) {
-    throw explainPdfError(error);
+    throw explainPdfError(error, file);
   } finally {
     await task.destroy();
   }

@@ -198,7 +198,7 @@ test("damaged and locked files are refused with the same messages by both reader
   const bytes = await document.save();
   writeFileSync(locked, bytes);
   await expect(loadPages(locked)).rejects.toThrow("有密码");
-  await expect(withPdf(bytes, async () => "")).rejects.toThrow("有密码");
+  await expect(withPdf(bytes, async () => "", { file: "锁.pdf" })).rejects.toThrow("锁.pdf 有密码");
 });
 
 test("the other pages of a PDF are read if its first and last are damaged", async () => {
