@@ -1,6 +1,6 @@
 import { DOMParser as ServerParser } from "linkedom";
 import { beforeAll, describe, expect, it, vi } from "vitest";
-import { editorHtmlToMarkdown, htmlToMarkdown } from "./html-to-markdown.ts";
+import { editorHtmlToMarkdown, htmlToMarkdown, OWN_PATH } from "./html-to-markdown.ts";
 
 beforeAll(() => {
   // Unlike a browser's, this parser doesn't add a `body`.
@@ -31,6 +31,8 @@ describe("HTML from an editor", () => {
     ["a quote", "<blockquote><p>a</p><p>b</p></blockquote><p>c</p>", "> a\n> \n> b\n\nc"],
     ["formulas", '<p>x <span data-type="math-inline" data-latex="a_1"></span></p>', "x $a_1$"],
     ["a picture with a width", '<img src="a.png" alt="x" width="0300">', '<img src="a.png" alt="x" width="300">'],
+    ["a picture of a document", `<img src="data:image/png;base64,AA==" ${OWN_PATH}="a.png">`, "![](<a.png>)"],
+    ["a picture's content", '<img src="data:image/png;base64,AA==" alt="x">', "![x](<>)"],
     ["a picture without a width", '<img src="a b.png" alt="x" width="12.5" title="t">', '![x](<a b.png> "t")'],
     [
       "a list in a list",

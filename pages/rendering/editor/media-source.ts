@@ -2,7 +2,7 @@
 // clipboard.
 import type { FileAccess, ResolvedFile } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
-import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { getMimeTypeForFileName, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 
 /**
  * Access to the files around a document. Without it, sources are used as they are written, and links to files can't be
@@ -15,26 +15,35 @@ export interface FileAccessReference {
   open?(target: string): void;
   /** Functions that check whether a displayed file has changed. */
   readonly looks?: Set<() => void>;
+  /** The displayed pictures by their source, ready to be copied: the clipboard only takes what is there at once. */
+  readonly copies?: Map<string, PictureCopy>;
 }
 
+export interface PictureCopy {
+  /** A "data:" address. */
+  content: string;
+  shown: HTMLImageElement;
+}
+
+export const isFileSource = (source: string): boolean => !/^(?:https?:|data:|blob:|velmora-file:)/i.test(source);
+
 /**
- * Calls `show` with the source as it is written, and then with the file's address and stamp, which stands for its
+ * Calls `show` with the source as it is written, and then with the file's address and the file. Its stamp stands for its
  * version. If `known` is given, `show` is only called if the stamp differs. Returns a function that cancels this.
  */
 export function resolveMediaSource(
   source: string,
   access: FileAccessReference | null,
-  show: (address: string, stamp?: string) => void,
+  show: (address: string, file?: ResolvedFile) => void,
   known?: string,
 ): () => void {
   let isWanted = true;
   const isFile = /^file:/i.test(source);
   if (known === undefined) show(isFile ? "" : source);
   const path = isFile ? source.replace(/^file:(?:\/\/(?:localhost)?(?=\/))?(?:\/(?=[A-Za-z]:))?/i, "") : source;
-  const isLocal = path && !/^(?:https?:|data:|blob:|velmora-file:)/i.test(path);
-  if (access && isLocal) {
+  if (access && path && isFileSource(path)) {
     void findFile(path, access).then((file) => {
-      if (isWanted && (known === undefined || file?.stamp !== known)) show(file?.url ?? "", file?.stamp);
+      if (isWanted && (known === undefined || file?.stamp !== known)) show(file?.url ?? "", file);
     });
   }
   return () => {
@@ -52,6 +61,17 @@ async function findFile(path: string, access: FileAccessReference): Promise<Reso
     // The missing picture is visible enough.
   }
   return undefined;
+}
+
+/** The clipboard needs a second for 15 MB, so that photos are made smaller. */
+const LARGE = 500_000;
+
+/** Returns a "data:" address. */
+export async function readCopy(path: string, access: FileAccess | undefined): Promise<string | null> {
+  const type = getMimeTypeForFileName(path);
+  const maxSize = /gif|svg/.test(type) ? undefined : LARGE;
+  const data = await pageBridge.readBinaryBase64(path, access, maxSize);
+  return data ? `data:${type};base64,${data}` : pageBridge.shrinkPicture(path, access);
 }
 
 interface CopyResult {

@@ -3,10 +3,11 @@
 import type { NodeViewRendererProps } from "@tiptap/core";
 import type { Node, NodeType } from "@tiptap/pm/model";
 import type { NodeView } from "@tiptap/pm/view";
+import type { ResolvedFile } from "@velmora/shared/types/files.ts";
 import { toast } from "sonner";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { createButton, createElement, createIcon } from "./dom.ts";
-import { copyImageFromSource, type FileAccessReference, resolveMediaSource } from "./media-source.ts";
+import { copyImageFromSource, type FileAccessReference, readCopy, resolveMediaSource } from "./media-source.ts";
 
 /** Sent, and bubbling, when a picture of the scratch pad should be opened or edited. */
 export const EDIT_IMAGE_EVENT = "scratch-pad-edit-image";
@@ -90,10 +91,15 @@ function followSource(element: HTMLElement, attribute: string, access: FileAcces
   const resolve = (source: string, known?: string) => {
     cancel();
     [shown, askedAt] = [source, Date.now()];
-    const show = (address: string, newStamp?: string) => {
-      stamp = newStamp;
+    const show = (address: string, file?: ResolvedFile) => {
+      stamp = file?.stamp;
       if (address) element.setAttribute(attribute, address);
       else element.removeAttribute(attribute);
+      if (!file || !access?.copies || !(element instanceof HTMLImageElement)) return;
+      readCopy(file.resolvedPath, access.current)
+        .then((content) => content && stamp === file.stamp && access.copies?.set(source, { content, shown: element }))
+        // A missing copy is told when it is needed.
+        .catch(() => {});
     };
     cancel = resolveMediaSource(source, access, show, known);
   };

@@ -51,6 +51,8 @@ export const FILE_REQUESTS = {
     request("file:read-binary-base64").as<(filePath: string, access?: FileAccess, maxSize?: number) => string | null>(
       3,
     ),
+  /** Returns a "data:" address with what a page of paper shows of a large picture. */
+  shrinkPicture: request("file:shrink-picture").as<(filePath: string, access?: FileAccess) => string | null>(2),
   docxToHtml: request("file:docx-to-html").as<(filePath: string, access?: FileAccess) => DocumentHtml | null>(2),
   officeToHtml: request("file:office-to-html").as<(filePath: string, access?: FileAccess) => OfficePreview | null>(2),
 };

@@ -1,3 +1,5 @@
+// Pictures for other programs.
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Host } from "../../../host/host.ts";
 
 /** Copies the picture of a data address to the clipboard, in any format. */
@@ -20,4 +22,20 @@ export async function copyPicture(
     console.error("[ScratchPad] 复制图片到剪贴板失败:", error);
     return { success: false, message: "复制失败" };
   }
+}
+
+const inTurn = oneAtATimeByKey<number>();
+let count = 0;
+
+/** Two at a time, or the photos of an article would hold all other work with files. */
+export function shrinkPicture(path: string): Promise<string> {
+  return inTurn(count++ % 2, async () => {
+    const { default: sharp } = await import("sharp");
+    const picture = await sharp(path, { autoOrient: true })
+      .resize({ width: 1600, withoutEnlargement: true })
+      .flatten({ background: "#ffffff" })
+      .jpeg({ quality: 85 })
+      .toBuffer();
+    return `data:image/jpeg;base64,${picture.toString("base64")}`;
+  });
 }
