@@ -50,7 +50,8 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
     return key === "Enter";
   });
 
-  const ownHint = useIsTextFocused() ? "Shift+Tab 选择" : "Enter 允许";
+  const isTextFocused = useIsTextFocused();
+  const ownHint = isTextFocused ? "Shift+Tab 选择" : "Enter 允许";
 
   const { code, line } = describeCall(request);
   return (
@@ -61,7 +62,7 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
       aside={<code className="truncate font-mono text-ink-soft text-xs">{formatToolName(request)}</code>}
       closeLabel={uiCopy.closePermission}
       onClose={() => void stop()}
-      enter="允许"
+      enter={isTextFocused ? undefined : "允许"}
       hint={embedded ? "选择是否允许此专员执行" : ownHint}
       actions={
         <>
