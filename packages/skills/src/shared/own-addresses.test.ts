@@ -36,7 +36,9 @@ test.each([
 /** Where a saved file's links lead, and all that it says. */
 function readParts(bytes: Uint8Array) {
   expectWhole(bytes);
-  const all = Object.values(unzipSync(bytes)).map(strFromU8).join("");
+  const all = Object.values(unzipSync(bytes))
+    .map((part) => strFromU8(part))
+    .join("");
   const targets = Array.from(all.matchAll(/Target="((?:mailto|http)[^"]*)"/g), ([, target]) => target);
   return { all, targets: [...new Set(targets)] };
 }
