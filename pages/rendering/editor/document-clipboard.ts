@@ -76,6 +76,7 @@ function complete(html: DocumentFragment, copies: Copies): DocumentFragment {
 
 /** The kit's selections of text begin and end in a text, and would leave out pictures before and behind it. */
 function selectWithPictures(anchor: ResolvedPos, head: ResolvedPos): Selection | null {
+  if (anchor.pos === head.pos) return null;
   const [from, to] = anchor.pos < head.pos ? [anchor, head] : [head, anchor];
   const text = TextSelection.between(from, to);
   const leavesOut = (start: number, end: number) => from.doc.textBetween(start, end, "", "*") !== "";
