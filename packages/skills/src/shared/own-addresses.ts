@@ -83,14 +83,19 @@ export function relatedLinks(file: OfficeFile, part: string, all: readonly Relat
   const list = relationsPart(part);
   const relations = file.has(list) ? childElements(file.xml(list).documentElement) : [];
   const entries = new Map(relations.map((relation) => [attribute(relation, "Id"), relation]));
-  /** How many elements have each id. They are only counted if a link has changed. */
   let counts: Map<string, number> | undefined;
+  /** How many elements have each id. They are only counted if a link has changed. */
+  function countIds(document: Document): Map<string, number> {
+    if (!counts) dropLinkList(file);
+    counts ??= idsIn(document);
+    return counts;
+  }
 
   function lead(link: Element, target: string): void {
     const id = attribute(link, "r:id")!;
-    counts ??= countIds(link.ownerDocument!);
-    const count = counts.get(id)!;
-    counts.set(id, count - 1);
+    const ids = countIds(link.ownerDocument!);
+    const count = ids.get(id)!;
+    ids.set(id, count - 1);
     if (count > 1) setAttribute(link, "r:id", file.relate(part, "hyperlink", target, true));
     else setAttribute(entries.get(id)!, "Target", target);
     // They say the old address, too.
@@ -101,8 +106,7 @@ export function relatedLinks(file: OfficeFile, part: string, all: readonly Relat
   function forget(link: Element): void {
     const entry = entries.get(attribute(link, "r:id"));
     if (!entry || link.ownerDocument!.contains(link)) return;
-    counts ??= countIds(link.ownerDocument!);
-    if (!counts.has(attribute(entry, "Id")!)) remove(entry);
+    if (!countIds(link.ownerDocument!).has(attribute(entry, "Id")!)) remove(entry);
   }
 
   const found: { target: string; words: string; links: Element[]; last?: Element }[] = [];
@@ -131,7 +135,13 @@ export function relatedLinks(file: OfficeFile, part: string, all: readonly Relat
   }));
 }
 
-function countIds(document: Document): Map<string, number> {
+/** Office may have listed all addresses in the properties, too. It does so again by itself. */
+function dropLinkList(file: OfficeFile): void {
+  const part = file.relations("").find(({ kind }) => kind === "extended-properties")?.target;
+  if (part && file.has(part)) Array.from(file.xml(part).getElementsByTagName("HLinks")).forEach(remove);
+}
+
+function idsIn(document: Document): Map<string, number> {
   const counts = new Map<string, number>();
   for (const element of Array.from(document.getElementsByTagName("*"))) {
     const id = attribute(element, "r:id");
