@@ -50,7 +50,7 @@ const KNOWLEDGE_RULES = {
     knowledge: "长期有效的项目知识写入项目根目录的 AGENTS.md（与其他 Agent 工具共用），不写入 Velmora 的私有记忆",
     skills: "。",
     resume: () =>
-      "运行时会自动加载项目根目录的 AGENTS.md，无需手动读取。任务延续此前的工作时，先查看项目中已有的文档和进度记录。",
+      "运行时会自动加载项目根目录的 AGENTS.md。任务延续此前的工作时，先查看项目中已有的文档和进度记录。",
     check: "项目根目录的 AGENTS.md",
   },
   managed: {
