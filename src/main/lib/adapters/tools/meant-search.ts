@@ -65,6 +65,30 @@ function fitsAll(pattern: string): boolean {
   }
 }
 
+const CHINESE = /\P{ASCII}/u;
+
+/**
+ * Finds Chinese words where each sign is written as its code, such as "\u53f0". Undefined if that would find other words
+ * as well.
+ */
+export function codedPattern(pattern: string): string | undefined {
+  const choices = pattern.split(/\\?\|/);
+  const inChinese = choices.filter((choice) => CHINESE.test(choice));
+  // Of choices within a group, none can be left out.
+  if (pattern.includes("(") && inChinese.length < choices.length) return undefined;
+  const parts = inChinese.join("|").match(PARTS) ?? [];
+  // Between brackets, each letter of a code would count by itself.
+  if (parts.some((part) => part.startsWith("[") && CHINESE.test(part))) return undefined;
+  return parts.map((part) => (part === "." ? ANY_SIGN : CHINESE.test(part) ? codeOf(part) : part)).join("");
+}
+
+const ANY_SIGN = String.raw`(?:\\u\w{4}|.)`;
+
+function codeOf(sign: string): string {
+  const units = sign.split("").map((unit) => `\\\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
+  return `(?:${units.join("")})`;
+}
+
 const splitGlobs = (glob: string): string[] =>
   /[{}]/.test(glob) ? [glob] : glob.split(/\s*[,，;；、|]\s*|\s+(?=\*)/).filter(Boolean);
 
