@@ -1,7 +1,7 @@
 import { attribute, childElements, descendants, type Element, NAMESPACES, parseXml } from "@velmora/documents/xml.ts";
 import { expect, test } from "vitest";
 import { pairLines, splitShown } from "./cell-lines.ts";
-import { type Kind, setParagraphText } from "./rich-text.ts";
+import { type Kind, replaceText, setParagraphText } from "./rich-text.ts";
 
 /** "**" is bold, "_" underlined, and what stands in "[]" is a link. */
 const LOOKS = { w: { "**": "<w:b/>", _: '<w:u w:val="single"/>' }, a: { "**": 'b="1"', _: 'u="sng"' } };
@@ -93,4 +93,15 @@ test.each([
   ["other words", ["Aims", "Steps", "Notes"], ["目标", "过程"], [0, 1, -1]],
 ])("the lines of a cell keep the looks of their paragraphs with %s", (_, lines, old, places) => {
   expect(pairLines(lines, old)).toEqual(places);
+});
+
+test.each([
+  ["a name in an address", "wang", "li.wang", "邮箱：[li.wang@a.cn]"],
+  ["an address with its label", "邮箱：wang@a.cn", "邮箱：li.wang@a.cn", "邮箱：[li.wang@a.cn]"],
+])("new words at the beginning of a link belong to it: %s", (_, find, text, result) => {
+  for (const kind of ["w", "a"] as const) {
+    const paragraph = paragraphOf("邮箱：[wang@a.cn]", kind);
+    replaceText(paragraph, kind, find, text);
+    expect(show(paragraph, kind)).toBe(result);
+  }
 });
