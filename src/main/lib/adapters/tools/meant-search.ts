@@ -82,7 +82,7 @@ export function codedPattern(pattern: string): string | undefined {
   return parts.map((part) => (part === "." ? ANY_SIGN : CHINESE.test(part) ? codeOf(part) : part)).join("");
 }
 
-const ANY_SIGN = String.raw`(?:\\u\w{4}|.)`;
+const ANY_SIGN = String.raw`(?:\\u[0-9a-f]{4}|.)`;
 
 function codeOf(sign: string): string {
   const units = sign.split("").map((unit) => `\\\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
