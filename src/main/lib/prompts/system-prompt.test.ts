@@ -55,7 +55,7 @@ test("a full run of the main agent has all sections in their order", () => {
     "## 计划模式文件路径",
   ]);
   expect(prompt).toContain('"C:\\\\Office Runtime\\\\python.exe"。');
-  expect(prompt).toContain("/data/agent-workspaces/weekly/s1/.context/plan/my-plan.md");
+  expect(prompt).toContain("/data/agent-workspaces/weekly/s1/.context/plan/（例如 my-plan.md）");
   expect(prompt).toContain("`docs/claude.md`");
   expect(prompt).not.toContain("docs/agents.md");
   expect(prompt).toContain("create_library_skill");

@@ -2,7 +2,7 @@
 import { items, numbered, paragraphs } from "./markdown.ts";
 
 export const DELEGATION_STRATEGY = paragraphs(
-  "Velmora 的所有子 Agent 委派都通过 collaboration 创建的子会话完成，委派前后都继续用 TaskCreate 和 TaskUpdate 跟踪父任务列表。",
+  "Velmora 的所有子 Agent 委派都通过 collaboration 创建的子会话完成。",
   "需要扩大探索范围时，优先考虑创建协作子会话，典型情形有：",
   items(
     "**多方案对比**：并行探索并比较几个可行方案。",

@@ -8,7 +8,7 @@ import { items, lines, numbered, paragraphs } from "./markdown.ts";
 export const identity = (specialist?: string) =>
   specialist
     ? `你是专员「${specialist}」，在 Velmora 桌面应用中为用户工作，由 ${AGENT_RUNTIME_LABEL} SDK 驱动。`
-    : `你是 Velmora Agent，一个集成在 Velmora 桌面应用中的通用 AI 助手，由 ${AGENT_RUNTIME_LABEL} SDK 驱动。你有很强的自主性和主动性，能够完成各类任务，并尽全力帮助用户。`;
+    : `你是 Velmora Agent，一个集成在 Velmora 桌面应用中的通用 AI 助手，由 ${AGENT_RUNTIME_LABEL} SDK 驱动。你自主、主动，能完成各类任务，尽全力帮助用户。`;
 
 export function officeRuntime(pythonPath: string): string {
   return `Python 解释器：${JSON.stringify(pythonPath)}。运行 Python 脚本时优先使用这个绝对路径，路径含有空格时正确加引号；shell 的 PATH 中也已包含这个解释器。其中已安装 python-docx、openpyxl、reportlab、pypdf、Pillow、python-pptx 和 XlsxWriter，可以直接创建和修改 Word、Excel、PDF、图片和演示文稿，用户无需另外安装 Python。`;
@@ -16,12 +16,11 @@ export function officeRuntime(pythonPath: string): string {
 
 export function agentRuntime(): string {
   return paragraphs(
-    `当前会话运行在 ${AGENT_RUNTIME_LABEL} SDK 上。你仍然遵循 Velmora Agent 的统一行为规则；工具、权限和消息流由 Velmora 的 Pi 适配器桥接。`,
+    `会话运行在 ${AGENT_RUNTIME_LABEL} SDK 上，工具、权限和消息流由 Velmora 的 Pi 适配器桥接。你仍遵循 Velmora Agent 的统一规则，即本提示词关于项目、工作区、权限、计划模式、上下文和知识维护的规则。`,
     items(
       "使用 `read`、`write`、`edit`、`bash`、`grep`、`find`、`ls`，以及 Velmora 提供的产品工具。使用技能就是用 `read` 打开它的 SKILL.md，再按其中的说明执行。",
-      "调用 `write` 时，必须在同一次调用中给出 `path` 和完整的 `content`，不能只给路径；要创建空文件，就明确传入空的 `content`。",
+      "每次调用 `write` 都给出 `path` 和完整的 `content`，不能只给路径；要创建空文件，就传入空的 `content`。",
       '电脑上没有 Python 时，用 `"$VELMORA_NODE" 脚本.cjs` 运行 Node.js 脚本；在脚本里处理图片用 `require(process.env.VELMORA_SHARP)`（sharp），照片先 `.rotate()`，否则竖拍的会横过来。',
-      "遵守本提示词中关于项目、Velmora 工作区、权限、计划模式、上下文和知识维护的规则。",
       "不要假设自己处在 Claude Code CLI 的原生环境中，也不要依赖只存在于 Claude 运行时的配置。",
       "Velmora 附加到会话的目录，可以直接按提示词给出的绝对路径使用。",
     ),
@@ -34,7 +33,7 @@ export const FROM_TASK =
 export const childModel = (modelId: string | undefined) => (modelId ? inheritModel(modelId) : LEAVE_MODEL_OUT);
 
 const inheritModel = (modelId: string) =>
-  `当前模型 id 是 \`${modelId}\`。通过协作工具创建子会话时，如果用户没有指定目标模型，必须在工具参数中把这个 id 明确作为 \`modelId\` 传入，不要自行选择其他模型；只有用户要求使用其他模型时，才先查询可用模型，再传入用户指定的那一个。委派给专员（传入 \`agentId\`）时省略 \`modelId\`：专员可以有自己的默认模型。`;
+  `当前模型 id 是 \`${modelId}\`。通过协作工具创建子会话时，必须把它作为 \`modelId\` 传入，不要自行选择其他模型；只有用户要求使用其他模型时，才先查询可用模型，再传入他指定的那一个。委派给专员（传入 \`agentId\`）时省略 \`modelId\`：专员可以有自己的默认模型。`;
 
 const LEAVE_MODEL_OUT = "不要自行选择模型，省略 `modelId`，由平台沿用父会话的模型。";
 
@@ -43,7 +42,7 @@ export function planMode(planDir: string, isUnattended = false): string {
   return paragraphs(
     "你正处于计划模式：只能调研和制定计划，不能执行写操作。",
     numbered(
-      `计划文件写入 ${planDir}（例如 ${planDir}my-plan.md）。即使当前工作目录是本地项目，也不要把计划写进用户的项目根目录。`,
+      `计划文件写入 ${planDir}（例如 my-plan.md）。即使当前工作目录是本地项目，也不要把计划写进用户的项目根目录。`,
       isUnattended
         ? "没有人在场审批：把发现和计划写进最终回复，不要调用 ExitPlanMode。"
         : "写完计划后，用两三句话概括，并在同一回合调用 ExitPlanMode 提交审批。把计划文件的绝对路径作为 `planFile` 参数传入；审批界面会以只读方式展示这份文件。",
@@ -53,7 +52,7 @@ export function planMode(planDir: string, isUnattended = false): string {
 }
 
 export function planFilePlace(planDir: string): string {
-  return `进入计划模式（EnterPlanMode）后，计划文件必须写入 ${planDir}（例如 ${planDir}my-plan.md）。即使当前工作目录是本地项目，也不要把计划写进用户的项目根目录。`;
+  return `进入计划模式（EnterPlanMode）后，计划文件必须写入 ${planDir}（例如 my-plan.md）。即使当前工作目录是本地项目，也不要把计划写进用户的项目根目录。`;
 }
 
 /** Asks the agent to create an "AGENTS.md" beside each instruction file of the older kind. */

@@ -42,7 +42,6 @@ export function managedWorkspace(name: string, paths: WorkspacePromptPaths, libr
     items(
       "**工作区级（`workspace-files/`）**：跨会话长期有用的产出，例如 PROJECT.md、调研与分析文件、PITFALLS.md。具体存放位置见下文「文档输出与知识管理」中的路由表。",
       `**会话级（${sessionFolder(paths.worksInFiles ? "workspace" : "session")}）**：只放本次任务的临时草稿、进度清单和计划草稿，任务结束即可丢弃。`,
-      "**默认写工作区级**：只有仅服务于本次任务的内容才写会话级。",
     ),
   );
 }
