@@ -51,7 +51,7 @@ export class Workbook {
   /** The rows that are repeated on each printed page, by their sheets. */
   readonly printedHeads = new Map<Sheet, number>();
   readonly #texts: SharedTexts;
-  /** The numbers of texts that a cell no longer has. */
+  /** The numbers of texts with an e-mail address that a cell no longer has. */
   readonly #replaced = new Set<number>();
   readonly #isNew: boolean;
 
@@ -122,7 +122,7 @@ export class Workbook {
 
   /** Stores the result of a formula. */
   setResult(cell: Cell, value: Value): void {
-    if (cell.type === "s") this.#replaced.add(Number(cell.value));
+    if (cell.type === "s" && /\w@\w/.test(this.#texts.get(Number(cell.value)))) this.#replaced.add(Number(cell.value));
     delete cell.inline;
     const [type, text] = storedResult(value);
     cell.type = type;
