@@ -34,8 +34,8 @@ const skillInstructions = z.string().trim().min(1, "请填写技能内容");
 
 export const createLibrarySkillInputSchema = z.strictObject({
   name: skillName.check(maxUnits(40)),
-  description: skillDescription.check(maxUnits(500)),
-  instructions: skillInstructions.check(maxUnits(20_000)),
+  description: skillDescription.check(maxUnits(500, "用途说明")),
+  instructions: skillInstructions.check(maxUnits(20_000, "技能内容")),
 });
 
 export type CreateLibrarySkillInput = z.infer<typeof createLibrarySkillInputSchema>;

@@ -9,6 +9,7 @@ test.each([
   ["the first of several problems", z.object({ a: z.string("甲"), b: z.string("乙") }), {}, "甲"],
   ["a Chinese text where the schema has none", z.number(), "1", "无效输入：期望 数字，实际接收 string"],
   ["how long a text may be", z.string().check(maxUnits(3)), "长长长长", "文字太长，最多 3 个字符"],
+  ["which text is too long", z.string().check(maxUnits(3, "简介")), "长长长长", "简介太长，最多 3 个字符"],
   ["what is wrong with a key of a map", z.record(lettersOnly, z.boolean()), { "a b": true }, "只能用字母"],
 ])("reports %s", (_case, schema, value, text) => {
   expect(() => parseWithSchema(schema, value)).toThrow(new RegExp(`^${text}$`));

@@ -24,11 +24,14 @@ function innermostText(issue: z.core.$ZodIssue | undefined): string {
   return issue?.message ?? "无效输入";
 }
 
-/** A text's limit in UTF-16 units, as input fields count. Zod's own `max` counts code points. */
-export const maxUnits = (maximum: number) =>
+/**
+ * A text's limit in UTF-16 units, as input fields count. Zod's own `max` counts code points. In a form with several long
+ * texts, the refusal needs the field's name.
+ */
+export const maxUnits = (maximum: number, field = "文字") =>
   z.check<string>(({ value, issues }) => {
     if (value.length <= maximum) return;
-    const message = `文字太长，最多 ${maximum} 个字符`;
+    const message = `${field}太长，最多 ${maximum} 个字符`;
     issues.push({ code: "too_big", origin: "string", maximum, inclusive: true, input: value, continue: true, message });
   });
 
