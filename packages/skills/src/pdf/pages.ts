@@ -1,6 +1,18 @@
 // Whole pages of PDFs: put together, taken apart, turned.
 import { basename } from "node:path";
-import { degrees, PDFDocument, PDFHexString, PDFObjectParser, type PDFRef, type PDFString } from "@cantoo/pdf-lib";
+import {
+  degrees,
+  PDFDict,
+  PDFDocument,
+  PDFHexString,
+  PDFName,
+  type PDFObject,
+  PDFObjectCopier,
+  PDFObjectParser,
+  type PDFPage,
+  type PDFRef,
+  PDFString,
+} from "@cantoo/pdf-lib";
 import { explainPdfError } from "@velmora/documents/pdf/pages.ts";
 import { Problem } from "../shared/commands.ts";
 import { readBytes } from "../shared/files.ts";
@@ -65,7 +77,40 @@ export async function splitPages(file: string, parts?: string): Promise<{ name: 
 
 async function appendPages(target: PDFDocument, source: PDFDocument, pages?: readonly number[]): Promise<void> {
   const indexes = pages?.map((page) => page - 1) ?? source.getPageIndices();
-  for (const page of await target.copyPages(source, indexes)) target.addPage(page);
+  const copies = await target.copyPages(source, indexes);
+  for (const page of copies) target.addPage(page);
+  listFields(target, source, copies);
+}
+
+const PARENT = PDFName.of("Parent");
+
+/** Some forms leave it to the viewer to draw what was filled in. It does so only for fields that the document lists. */
+function listFields({ context, catalog }: PDFDocument, source: PDFDocument, pages: readonly PDFPage[]): void {
+  const given = source.catalog.getAcroForm()?.dict;
+  if (String(given?.lookup(PDFName.of("NeedAppearances"))) !== "true") return;
+  const read = (field: PDFObject) => {
+    const found = context.lookup(field);
+    return found instanceof PDFDict ? found : undefined;
+  };
+  const fields = new Set<PDFObject>();
+  for (let field of pages.flatMap(({ node }) => node.Annots()?.asArray() ?? [])) {
+    if (String(read(field)?.get(PDFName.of("Subtype"))) !== "/Widget") continue;
+    for (let above = read(field)?.get(PARENT); above; above = read(above)?.get(PARENT)) field = above;
+    fields.add(field);
+  }
+  if (fields.size === 0) return;
+  const copier = PDFObjectCopier.for(source.context, context);
+  const [DR, DA, Q] = ["DR", "DA", "Q"]
+    .map((name) => given!.get(PDFName.of(name)))
+    .map((old) => old && copier.copy(old));
+  const form = catalog.getOrCreateAcroForm();
+  // Two people may have filled in the same form. Fields of one name would all show the same.
+  const T = PDFString.of(String(form.getFields().length + 1));
+  const group = context.register(context.obj({ T, Kids: [...fields], DR, DA, Q }));
+  for (const field of fields) read(field)!.set(PARENT, group);
+  form.addField(group);
+  form.dict.set(PDFName.of("NeedAppearances"), context.obj(true));
+  if (DR && !form.dict.has(PDFName.of("DR"))) form.dict.set(PDFName.of("DR"), DR);
 }
 
 /** Rotates pages clockwise, in addition to their present rotation. */
