@@ -264,8 +264,10 @@ describe("local files", () => {
         socket.onopen = socket.onerror = ({ type }) => parent.postMessage([part, typeof pageBridge, above, type], "*");
       </script>`,
     );
-    parts.files.serve(async (address) => {
+    const asked: unknown[] = [];
+    parts.files.serve(async (address, use, isLed) => {
       const { pathname } = new URL(address);
+      asked.push([use, isLed]);
       return { status: 200, file: join(folder, decodeURIComponent(pathname)) };
     });
     const address = parts.files.toPage("velmora-file://0f8b-token/my%20page.html");
@@ -279,6 +281,12 @@ describe("local files", () => {
       return [...said, range.status, range.headers.get("Content-Range"), await range.text()];
     })()`);
     expect(result).toEqual(["loaded", "undefined", "SecurityError", "error", 206, "bytes 7-10/22", "part"]);
+    expect(asked).toEqual(
+      expect.arrayContaining([
+        ["iframe", true],
+        ["script", false],
+      ]),
+    );
   });
 
   it("may be a stranger's pages, which show no notifications, share no cookies and leave no worker behind", async () => {
