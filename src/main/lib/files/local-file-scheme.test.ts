@@ -119,6 +119,15 @@ it("opens a page only where it belongs if a page with another address leads ther
   });
 });
 
+it("keeps a page's place and parts while a work shows it in whose project it doesn't lie", async () => {
+  const page = join(folder, "site/子 页/b.html");
+  writeFileSync(page, "<a href=../>");
+  const address = registerVelmoraPagePath(page, folder, "file");
+  expect(registerVelmoraFilePath(page)).toBe(address);
+  expect(registerVelmoraPagePath(page, join(folder, "site/子 页"), "file")).toBe(address);
+  expect(await request(address, "iframe", true)).toMatchObject({ file: page });
+});
+
 it("leaves a page that stores entries by its address where it was", () => {
   const page = join(folder, "site/子 页/a.html");
   const register = () => registerVelmoraPagePath(page, folder, "file");
