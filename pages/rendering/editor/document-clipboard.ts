@@ -30,6 +30,8 @@ export const createDocumentClipboard = (copies: Copies, save: SavePicture) =>
         new Plugin({
           props: {
             clipboardSerializer,
+            // On a busy page, the editor hasn't heard yet of what was selected right before.
+            handleDOMEvents: { copy: () => void document.dispatchEvent(new Event("selectionchange")) },
             createSelectionBetween: (_view, from, to) => selectWithPictures(from, to),
             handlePaste: (_view, _event, pasted) => savePictures(editor, pasted, save, saved),
           },

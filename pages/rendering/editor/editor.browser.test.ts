@@ -389,6 +389,17 @@ describe("the rich editor on the screen", () => {
     },
   );
 
+  it("copies what was selected only a moment ago", async () => {
+    await open({ value: "甲\n\n乙" });
+    const copied = await text().evaluate((element) => {
+      const clipboardData = new DataTransfer();
+      getSelection()!.selectAllChildren(element);
+      element.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true }));
+      return clipboardData.getData("text/plain");
+    });
+    expect(copied).toBe("甲\n\n乙");
+  });
+
   it("stores pasted pictures as files, also if the paste is undone meanwhile", async () => {
     const held = "![](data:image/png;base64,AAAA)";
     await open({ value: `甲\n\n${held}`, editing: true });
