@@ -50,12 +50,10 @@ export class SharedTexts {
       tag.replace(/\s(count|uniqueCount)="\d*"/g, "").replace(/\s*\/>$/, `></${prefix}sst>`),
     );
     const end = open.lastIndexOf("</");
-    let number = 0;
     const all = open.slice(0, end) + items.join("") + open.slice(end);
-    const left = all.replace(ITEM, (item) =>
-      unused.has(number++) ? `<${prefix}si><${prefix}t/></${prefix}si>` : item,
-    );
-    this.#file.write(part, left);
+    let number = 0;
+    const forget = (item: string) => (unused.has(number++) ? `<${prefix}si><${prefix}t/></${prefix}si>` : item);
+    this.#file.write(part, unused.size > 0 ? all.replace(ITEM, forget) : all);
   }
 
   #create(): string {
