@@ -68,6 +68,7 @@ it("shows a page what belongs to it in its project, and lets it read no other fi
     "a.svg",
     "old/a.svg",
     "old/子/a.svg",
+    "site/640",
   ];
   for (const file of [...files, "old/子/b.html", ".a.html"]) writeFileSync(join(folder, file), "");
   expect(registerVelmoraPagePath(join(folder, "old/子/b.html"), folder, "file")).toMatch(/^velmora-file:..\w+$/);
@@ -81,6 +82,8 @@ it("shows a page what belongs to it in its project, and lets it read no other fi
     ["../a.css", "style", 200],
     ["/子 页/a.css", "style", 200],
     ["/a.css", "empty", 403],
+    ["/640", "image", 200],
+    ["/640", "iframe", 403],
     ["/a.json", "iframe", 302],
     ["../a.json", "empty", 403],
     ["b.json", "empty", 403],
