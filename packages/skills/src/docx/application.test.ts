@@ -85,6 +85,16 @@ test("a copy doesn't contain half a field", () => {
   expect(xml.match(/目录|begin|end/g)).toEqual(["目录", "begin", "目录", "end", "目录"]);
 });
 
+test("a copy contains the words as they are after all changes, and no empty formula", () => {
+  const run = (kind: string, words: string) => `<w:r><w:${kind}>${words}</w:${kind}></w:r>`;
+  const tracked = (kind: string, inside: string) => `<w:${kind} w:id="1" w:author="王">${inside}</w:${kind}>`;
+  const words = tracked("ins", run("t", "加上")) + tracked("del", run("delText", "删去"));
+  const formula =
+    '<m:oMathPara xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:oMath/></m:oMathPara>';
+  const xml = change(`<w:p>${words}${formula}</w:p>`, { op: "copy", block: 1, after: 1 });
+  expect(xml.match(/加上|删去|<w:ins|<m:oMathPara/g)).toEqual(["<w:ins", "加上", "删去", "<m:oMathPara", "加上"]);
+});
+
 test("changes are hidden where Word looks for it", async () => {
   const document = openDocument(await makeDocument("正文", "-"));
   const part = "word/settings.xml";

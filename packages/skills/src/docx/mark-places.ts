@@ -95,8 +95,8 @@ export function putIn(paragraph: Element, mark: string, ...units: Element[]): vo
  * references and comments could end up at the copy.
  */
 export function dropIdentity(element: Element): void {
-  for (const name of ["w:bookmarkStart", "w:bookmarkEnd", "w:commentRangeStart", "w:commentRangeEnd"] as const)
-    descendants(element, name).forEach(remove);
+  for (const range of ["bookmark", "commentRange", "moveFromRange", "moveToRange"])
+    for (const end of ["Start", "End"]) descendants(element, `w:${range}${end}`).forEach(remove);
   for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
     for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
   }

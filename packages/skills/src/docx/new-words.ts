@@ -175,7 +175,9 @@ export function createWords(document: WordDocument) {
     copyRow(source: Element): Element {
       const copy = source.cloneNode(true) as Element;
       dropContent(copy, [...NOTES, ...DRAWINGS]);
-      for (const formula of descendants(copy, "m:oMath")) remove(formula);
+      for (const name of ["m:oMathPara", "m:oMath"] as const) descendants(copy, name).forEach(remove);
+      for (const paragraph of [copy, ...descendants(copy, "w:p")])
+        if (isElement(paragraph, "w:p")) acceptChanges(paragraph);
       dropTracked(copy);
       dropIdentity(copy);
       for (const paragraph of descendants(copy, "w:p")) {
