@@ -69,7 +69,7 @@ const FILES = {
   "损坏.xlsx": "no zip",
   "损坏.mov": "no film",
   "片段.webm": "",
-  "报告.pdf": pdfOf(Array(60).fill(["季度报告"])),
+  "报告.pdf": pdfOf(Array(60).fill(["㬵带季度报告"])),
   "意见.pdf": await pdfWithComment(),
 };
 
@@ -330,7 +330,7 @@ it("only renders the visible pages of a PDF, zooms it, and allows dragging the s
   const pdf = reader().frameLocator("iframe");
   await pdf.locator('[data-page="1"] canvas').waitFor();
   // For a screen reader only: nothing that can be selected, or found by the browser's search.
-  await expect.poll(() => pdf.locator('[data-page="1"]').ariaSnapshot()).toContain("季度报告");
+  await expect.poll(() => pdf.locator('[data-page="1"]').ariaSnapshot()).toContain("胶带季度报告");
   expect(await pdf.locator("body").innerText()).not.toContain("季度报告");
   // A whole line is visible.
   const overhang = await pdf.locator("html").evaluate((page) => page.scrollWidth - page.clientWidth);
