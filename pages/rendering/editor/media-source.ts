@@ -63,13 +63,14 @@ async function findFile(path: string, access: FileAccessReference): Promise<Reso
   return undefined;
 }
 
-/** The clipboard needs a second for 15 MB, so that photos are made smaller. */
+/** The clipboard needs a second for 15 MB, so that photos are made smaller, and large animations become still. */
 const LARGE = 500_000;
+const LARGE_ANIMATION = 5_000_000;
 
 /** Returns a "data:" address. */
 export async function readCopy(path: string, access: FileAccess | undefined): Promise<string | null> {
   const type = getMimeTypeForFileName(path);
-  const maxSize = /gif|svg/.test(type) ? undefined : LARGE;
+  const maxSize = /gif|svg/.test(type) ? LARGE_ANIMATION : LARGE;
   const data = await pageBridge.readBinaryBase64(path, access, maxSize);
   return data ? `data:${type};base64,${data}` : pageBridge.shrinkPicture(path, access);
 }
