@@ -389,11 +389,14 @@ describe("the rich editor on the screen", () => {
     },
   );
 
-  it("copies a large animation as a still picture, since the clipboard would hold the window", async () => {
-    await open({ value: "![a](images/动图.gif)", editing: true });
-    await page.getByRole("img", { name: "a" }).click();
-    await expect.poll(async () => (await copySelected()).html).toContain('src="data:image/jpeg');
-  });
+  it.each(["动图.gif", "新式.webp"])(
+    "copies what the clipboard or other programs don't take as a photo: %s",
+    async (name) => {
+      await open({ value: `![a](images/${name})`, editing: true });
+      await page.getByRole("img", { name: "a" }).click();
+      await expect.poll(async () => (await copySelected()).html).toContain('src="data:image/jpeg');
+    },
+  );
 
   it("copies what was selected only a moment ago", async () => {
     await open({ value: "甲\n\n乙" });

@@ -71,7 +71,8 @@ const LARGE_ANIMATION = 5_000_000;
 export async function readCopy(path: string, access: FileAccess | undefined): Promise<string | null> {
   const type = getMimeTypeForFileName(path);
   const maxSize = /gif|svg/.test(type) ? LARGE_ANIMATION : LARGE;
-  const data = await pageBridge.readBinaryBase64(path, access, maxSize);
+  // Not all text programs know the newer types.
+  const data = /webp|octet-stream/.test(type) ? null : await pageBridge.readBinaryBase64(path, access, maxSize);
   return data ? `data:${type};base64,${data}` : pageBridge.shrinkPicture(path, access);
 }
 

@@ -24,7 +24,9 @@ const core = createFakeCore();
 const PICTURE = `data:image/svg+xml,${encodeURIComponent(sampleFiles.get("images/东厅.svg")!)}`;
 core.answer({
   resolveFilePath: async (path) =>
-    /images\/(?:东 厅.svg|照片.jpg|动图.gif)$/.test(path) ? { resolvedPath: path, stamp: "1", url: PICTURE } : null,
+    /images\/(?:东 厅.svg|照片.jpg|动图.gif|新式.webp)$/.test(path)
+      ? { resolvedPath: path, stamp: "1", url: PICTURE }
+      : null,
   readBinaryBase64: async (path, _access, maxSize = Infinity) =>
     (path.endsWith(".gif") ? 20_000_000 : 1_000_000) > maxSize ? null : "AA==",
   shrinkPicture: async () => "data:image/jpeg;base64,AA==",
