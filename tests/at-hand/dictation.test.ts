@@ -92,28 +92,49 @@ it("can be used again after the page was reloaded while recording or waiting for
   await isAtRest();
 });
 
-/** The test's microphone repeats itself every two seconds. Returns how alike the sound is then, from 0 to 1. */
+/**
+ * Gives the next recording a sound that repeats itself every two seconds, made by the page's own audio system. On a busy
+ * machine, the sound of a microphone has gaps before the page gets it.
+ */
+const PLAY_SOUND = `{
+  const contexts = AudioContext.prototype, hear = contexts.createMediaStreamSource;
+  contexts.createMediaStreamSource = function () {
+    contexts.createMediaStreamSource = hear;
+    const { sampleRate } = this, buffer = new AudioBuffer({ length: 2 * sampleRate, sampleRate });
+    const wave = (_, at) => Math.sin(1000 * (at / sampleRate) ** 2) / 2;
+    buffer.copyToChannel(Float32Array.from({ length: buffer.length }, wave), 0);
+    const source = new AudioBufferSourceNode(this, { buffer, loop: true }), begin = this.currentTime;
+    globalThis.playedSeconds = () => this.currentTime - begin;
+    source.start();
+    return source;
+  };
+}`;
+
+/** Returns how alike the sound is two seconds later, from 0 to 1. */
 function likenessAfterRound(sound: Int16Array, from: number): number {
   const product = (a: Int16Array, b: Int16Array) => a.reduce((sum, value, index) => sum + value * b[index]!, 0);
   const piece = sound.subarray(from, from + 4000);
-  // The browser needs some milliseconds to begin again.
-  const later = Array.from({ length: 250 }, (_, delay) => sound.subarray(from + 32_000 + delay).subarray(0, 4000));
+  // The conversion drops incomplete samples.
+  const later = Array.from({ length: 10 }, (_, early) => sound.subarray(from + 32_000 - early).subarray(0, 4000));
   return Math.max(
     ...later.map((other) => product(piece, other) / Math.sqrt(product(piece, piece) * product(other, other))),
   );
 }
 
 it("loses no sound while the page is busy", async () => {
+  voice.nameIn(app);
+  await app.page.evaluate(PLAY_SOUND);
   await record(1);
   for (let times = 0; times < 3; times++) {
     await app.page.evaluate("for (const end = performance.now() + 900; performance.now() < end; );");
   }
+  const played = await app.page.evaluate<number>("playedSeconds()");
   voice.texts.push(" ");
   await lin.button("停止录音").click();
   await hears(/没有识别到语音内容/);
   const sound = new Int16Array(Uint8Array.from(voice.heard.at(-1)!.wav.subarray(44)).buffer);
-  expect(sound.length).toBeGreaterThan(3.7 * 16_000);
-  for (let from = 8000; from < 24_000; from += 4000) expect(likenessAfterRound(sound, from)).toBeGreaterThan(0.9);
+  expect(sound.length / 16_000).toBeGreaterThan(Math.max(3, played - 0.1));
+  for (let from = 0; from < 16_000; from += 4000) expect(likenessAfterRound(sound, from)).toBeGreaterThan(0.9);
 });
 
 it("inserts the dictated text into the composer, unchanged and only once", async () => {
