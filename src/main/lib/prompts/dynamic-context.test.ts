@@ -10,6 +10,7 @@ const SERVERS: Record<string, McpServerEntry> = {
   maps: { type: "http", url: "https://lin:s3cret@maps.test/mcp?ak=s3cret#s3cret", enabled: false },
   plain: { type: "sse", url: "https://plain.test", enabled: true },
   broken: { type: "http", url: "maps.test/?key=s3cret", enabled: true },
+  foreign: { type: "stdio", command: { path: "npx" } as never, enabled: true },
 };
 const dependencies = testDependencies({
   getWorkspaceMcpConfig: () => ({ servers: SERVERS }),
@@ -30,6 +31,7 @@ test("a message of a workspace carries its servers without their secrets, its me
       "- maps (http, 已禁用): https://maps.test",
       "- plain (sse, 已启用): https://plain.test",
       "- broken (http, 已启用): （网址格式无法解析）",
+      "- foreign (stdio, 已启用): ",
       "</workspace_state>",
     ].join("\n"),
     "<project_memory>\n目标：周报\n</project_memory>",

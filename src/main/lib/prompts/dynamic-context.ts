@@ -50,6 +50,7 @@ function workspaceState(
 
 /** Without arguments and paths, which often contain keys. */
 function describeServer({ type, command = "", url }: McpServerEntry): string {
-  if (type === "stdio") return commandWithoutArguments(command);
+  // The file may have been written by hand.
+  if (type === "stdio") return typeof command === "string" ? commandWithoutArguments(command) : "";
   return url ? originOf(url) : "";
 }

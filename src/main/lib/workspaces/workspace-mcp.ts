@@ -5,7 +5,11 @@ import { isDeepStrictEqual } from "node:util";
 import { RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
-import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
+import {
+  inferMcpTransportType,
+  normalizeMcpTransportType,
+  readMcpMembers,
+} from "@velmora/shared/utils/capabilities/mcp-transport.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import {
   readJsonFileForUpdate,
@@ -101,7 +105,8 @@ function isReserved(name: string): boolean {
 }
 
 /** An unknown kind of server isn't changed, so that the person can correct it. */
-function withTransport(name: string, entry: McpServerEntry): McpServerEntry {
+function withTransport(name: string, stored: McpServerEntry): McpServerEntry {
+  const entry = Array.isArray(stored.command) ? (readMcpMembers(stored) as McpServerEntry) : stored;
   const written: unknown = entry.type;
   const type = normalizeMcpTransportType(written) ?? (written ? entry.type : inferMcpTransportType(entry));
   if (type !== written) console.log(`[Agent 工作区] MCP 服务器 "${name}" 的类型按 ${type} 处理`);

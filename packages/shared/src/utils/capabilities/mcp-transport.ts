@@ -15,3 +15,16 @@ export function inferMcpTransportType(entry: { command?: unknown; url?: unknown 
 function isFilled(value: unknown): boolean {
   return typeof value === "string" && value.trim() !== "";
 }
+
+/** The same members under the names that this program uses. Others write a command and its arguments as one list. */
+export function readMcpMembers({
+  serverUrl,
+  httpUrl,
+  baseUrl,
+  environment,
+  ...entry
+}: Record<string, unknown>): Record<string, unknown> {
+  const { command, args = [], url = serverUrl ?? httpUrl ?? baseUrl, env = environment } = entry;
+  const split = Array.isArray(command) && { command: command[0] ?? "", args: command.slice(1).concat(args) };
+  return { ...entry, ...(url !== undefined && { url }), ...(env !== undefined && { env }), ...split };
+}
