@@ -7,8 +7,8 @@ import { searchingGbkToo } from "./gbk-search.ts";
 import { codedPattern } from "./meant-search.ts";
 
 test.each([
-  [["租金|text", "房价\\|租金", "(租|房)子?金", "租.{1,2}涨", "租金."], true],
-  [["押金|text", "(押金|text)", "[押房]金", "租金\\."], false],
+  [["租金|text", "房价\\|租金", "(租|房)子?金", "租.{1,2}涨", "租金.", "[房租]金[：涨:]"], true],
+  [["押金|text", "(押金|text)", "[押房]金", "[一-龥]金", "[^押]金", "租金\\."], false],
 ])("Chinese words are also found as codes, but no others: %j", (patterns, isFound) => {
   const text = String.raw`{"text": "\u79DF\u91d1\u6da8"}`;
   const found = patterns.map(codedPattern).map((coded) => coded !== undefined && new RegExp(coded, "i").test(text));

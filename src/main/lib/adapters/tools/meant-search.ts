@@ -77,14 +77,19 @@ export function codedPattern(pattern: string): string | undefined {
   // Of choices within a group, none can be left out.
   if (pattern.includes("(") && inChinese.length < choices.length) return undefined;
   const parts = inChinese.join("|").match(PARTS) ?? [];
-  // Between brackets, each letter of a code would count by itself.
-  if (parts.some((part) => part.startsWith("[") && CHINESE.test(part))) return undefined;
+  // A range, or all signs but some.
+  if (parts.some((part) => /^\[(?:\^|.*-)/s.test(part) && CHINESE.test(part))) return undefined;
   return parts.map((part) => (part === "." ? ANY_SIGN : CHINESE.test(part) ? codeOf(part) : part)).join("");
 }
 
 const ANY_SIGN = String.raw`(?:\\u[0-9a-f]{4}|.)`;
 
 function codeOf(sign: string): string {
+  // Between brackets, each letter of a code would count by itself.
+  if (sign.startsWith("[")) {
+    const others = sign.replace(/\P{ASCII}/gu, "");
+    return `(?:${[...(others === "[]" ? [] : [others]), ...sign.match(/\P{ASCII}/gu)!.map(codeOf)].join("|")})`;
+  }
   const units = sign.split("").map((unit) => `\\\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
   return `(?:${units.join("")})`;
 }
