@@ -106,12 +106,12 @@ test.each([
 });
 
 test("only the configuration of a server fills the form, and other pasted JSON goes where the cursor is", () => {
-  const plain = ['"Authorization": "Bearer abc"', '{"TOKEN": "a"}', "https://a/mcp"];
+  const plain = ['"Authorization": "Bearer abc"', '{"TOKEN": "a", "baseUrl": "https://a"}', "https://a/mcp"];
   const servers = [
     '{"a": {"url": "https://a"}}',
     '"a": {"command" : "npx"}',
     "{“command”：“npx”}",
-    '{"a": {"baseUrl": ""}}',
+    '{"mcpServers": {"a": {"baseUrl": ""}}}',
   ];
   expect(plain.filter(looksLikeServer)).toEqual([]);
   expect(servers.filter(looksLikeServer)).toEqual(servers);

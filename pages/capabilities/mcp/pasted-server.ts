@@ -17,8 +17,7 @@ export interface PastedServer {
 
 /** Other JSON, for example a single header, is pasted as plain text. Also accepts wrong quotes, to explain them. */
 export const looksLikeServer = (text: string): boolean =>
-  /^\s*(?:\{|"[^"]*"\s*:)/.test(text) &&
-  /["'“](?:command|url|(?:server|http|base)Url|mcpServers)["'”]\s*[:：]/.test(text);
+  /^\s*(?:\{|"[^"]*"\s*:)/.test(text) && /["'“](?:command|url|(?:server|http)Url|mcpServers)["'”]\s*[:：]/.test(text);
 
 /** Throws an error with a message for the form. */
 export function readPastedServer(text: string): PastedServer {
