@@ -227,10 +227,9 @@ function joinTables(blocks: readonly Block[], isNote: (block: Block) => boolean)
       continue;
     }
     const isHead = keyOf(last.rows[0]!.join("")) === keyOf(block.rows[0]!.join(""));
-    const [rows, more] = [last.rows, block.rows];
     const isNext = isHead || last === joined.at(-1);
-    if (!isNext || widthOf(rows) !== widthOf(more)) joined.push(block);
-    else Object.assign(last, { page: block.page, rows: [...rows, ...more.slice(isHead ? 1 : 0)] });
+    if (!isNext || widthOf(last.rows) !== widthOf(block.rows)) joined.push(block);
+    else Object.assign(last, { page: block.page, rows: [...last.rows, ...block.rows.slice(isHead ? 1 : 0)] });
   }
   return joined;
 }
