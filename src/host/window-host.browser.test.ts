@@ -283,7 +283,7 @@ describe("local files", () => {
     expect(result).toEqual(["loaded", "undefined", "SecurityError", "error", 206, "bytes 7-10/22", "part"]);
     expect(asked).toEqual(
       expect.arrayContaining([
-        ["iframe", true],
+        ["link", true],
         ["script", false],
       ]),
     );
