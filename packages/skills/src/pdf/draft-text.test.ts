@@ -97,6 +97,17 @@ test.each<[string, Line[], number]>([
   ["with the same head", [...shop(1, 1, "Shop Rent", "Oslo 1"), note, ...shop(2, 2, "Shop Rent", "Bodo 2")], 1],
   ["without a head", [...shop(1, 1, "Shop Rent", "Oslo 1"), ...shop(2, 2, "Bodo 2")], 1],
   ["without a head, behind a note", [...shop(1, 1, "Shop Rent", "Oslo 1"), note, ...shop(2, 2, "Town Staff")], 2],
+  [
+    "without a column that has no name",
+    [
+      ...[
+        ["Shop", "", "Rent"],
+        ["Oslo", "north", "1"],
+      ].map((cells, at) => line(cells.join(" "), 700 - at * 16, { row: { table: 1, cells } })),
+      ...shop(2, 2, "Shop Rent", "Bodo 2"),
+    ],
+    1,
+  ],
   ["with more columns", [...shop(1, 1, "Shop Rent", "Oslo 1"), ...shop(2, 2, "Bodo 2 3")], 2],
   ["on the same page", [...shop(1, 1, "Shop Rent", "Oslo 1"), ...shop(2, 1, "Shop Rent", "Bodo 2")], 2],
 ])("a table on the next page %s", (_, tables, count) => {

@@ -227,14 +227,30 @@ function joinTables(blocks: readonly Block[], isNote: (block: Block) => boolean)
       continue;
     }
     const isHead = keyOf(last.rows[0]!.join("")) === keyOf(block.rows[0]!.join(""));
+    const [rows, more] = isHead
+      ? ([last.rows, block.rows].map(joinNameless) as [string[][], string[][]])
+      : [last.rows, block.rows];
     const isNext = isHead || last === joined.at(-1);
-    if (!isNext || widthOf(last.rows) !== widthOf(block.rows)) joined.push(block);
-    else Object.assign(last, { page: block.page, rows: [...last.rows, ...block.rows.slice(isHead ? 1 : 0)] });
+    if (!isNext || widthOf(rows) !== widthOf(more)) joined.push(block);
+    else Object.assign(last, { page: block.page, rows: [...rows, ...more.slice(isHead ? 1 : 0)] });
   }
   return joined;
 }
 
 const widthOf = (rows: readonly string[][]) => Math.max(...rows.map((row) => row.length));
+
+/** A column without a name belongs to the one before it. Whether there is one, differs from page to page. */
+function joinNameless(rows: string[][]): string[][] {
+  const [head] = rows;
+  return rows.map((row) => {
+    const cells: string[] = [];
+    for (const [index, cell] of row.entries()) {
+      if (index === 0 || head![index]) cells.push(cell);
+      else cells.push([cells.pop(), cell].filter(Boolean).join(" "));
+    }
+    return cells;
+  });
+}
 
 /** Keeps the signs of Markdown as they are. */
 const plainWords = (text: string) =>
