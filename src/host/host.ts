@@ -281,8 +281,8 @@ export interface LocalFiles {
   fromPage(url: string): string;
   /**
    * Answers requests for these addresses. `address` is passed on as it was sent, since parsing would hide where ".."
-   * leads. `use` is what the browser wants the file for, such as "image", "download", or "link" for a page after a
-   * click. `isLed` says that a page with another address asks for it. The host adds byte ranges, types and safe headers.
+   * leads. `use` is what the browser wants the file for, such as "image", or "link" for a page after a click.
+   * `isLed` says that a page with another address asks for it. The host adds byte ranges, types and safe headers.
    */
   serve(answer: (address: string, use?: string, isLed?: boolean) => Promise<FileAnswer>): void;
 }

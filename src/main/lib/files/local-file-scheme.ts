@@ -183,8 +183,9 @@ export async function handleVelmoraFileRequest(address: string, use = "", isLed 
   if (file !== root && HIDDEN_NAME.test(name)) return FORBIDDEN;
   const isPart = PARTS.test(use);
   const isSiteFile = file === root || SITE_FILES.test(name);
-  // The person gets a menu or a form to which a link leads, but the page doesn't.
-  if (use === "download" || (use === "link" && !isSiteFile)) return answerWith(file, entry, true);
+  // The person gets a menu or a form to which a link leads, but the page doesn't. Links that say "download" don't count:
+  // a page can follow them without a click, and browsers don't tell the difference.
+  if (use === "link" && !isSiteFile) return answerWith(file, entry, true);
   // Browsers save the pictures of many pages without an ending.
   if (!isPart && !isSiteFile) return FORBIDDEN;
   if (isFolder && !/(?:^|\/)$/.test(path)) return { status: 302, location: `${SCHEME}${token}${path}/${query}` };
