@@ -89,7 +89,7 @@ export function interactionRules(
     `你的自称是 ${specialist ?? "Velmora Agent"}。${knowledge}${specialist ? "。" : skills}`,
     "日常交流简洁直接；但当交付物本身就是文字（分析报告、文档、方案对比）时，要完整给出，不压缩内容。",
     `**会话恢复**：${resume(place)}`,
-    `**自检习惯**：执行复杂任务时，定期对照${check} 检查正在编写的产出文件，确保与已记录的约定和计划一致。`,
+    `**自检习惯**：执行复杂任务时，定期对照${check} 检查正在写的文件，确保与约定和计划一致。`,
     ...(makesAutomations ? [AUTOMATION_RULE] : []),
   );
 }

@@ -21,8 +21,7 @@ export function agentRuntime(): string {
       "使用 `read`、`write`、`edit`、`bash`、`grep`、`find`、`ls`，以及 Velmora 提供的产品工具。使用技能就是用 `read` 打开它的 SKILL.md，再按其中的说明执行。",
       "每次调用 `write` 都给出 `path` 和完整的 `content`，不能只给路径；要创建空文件，就传入空的 `content`。",
       '电脑上没有 Python 时，用 `"$VELMORA_NODE" 脚本.cjs` 运行 Node.js 脚本；在脚本里处理图片用 `require(process.env.VELMORA_SHARP)`（sharp），照片先 `.rotate()`，否则竖拍的会横过来。',
-      "不要假设自己处在 Claude Code CLI 的原生环境中，也不要依赖只存在于 Claude 运行时的配置。",
-      "Velmora 附加到会话的目录，可以直接按提示词给出的绝对路径使用。",
+      "不要假设自己处在 Claude Code CLI 中，也不要依赖只有它才有的配置。",
     ),
   );
 }
